@@ -173,6 +173,13 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
                 sell_to(parties, "AT", "ATU12345678", "Wien", "1010");
                 form.positions = {position("Gestaltung", 8, 90, 0, "AE")};
             }},
+        {"reverse charge by its sentence alone",
+            [](sales::EditorForm& form, sales::PartyForms& parties) {
+                parties.buyer.vat_id = "DE987654321";
+                form.text_reversecharge = "Steuerschuldnerschaft des Leistungsempfängers";
+                form.positions = {position("Estrich", 40, 28, 0), position("Anfahrt", 1, 50)};
+                form.allowances = Json::array({item("amount", 20, "95", 0)});
+            }},
         {"supply to another EU country",
             [](sales::EditorForm& form, sales::PartyForms& parties) {
                 sell_to(parties, "FR", "FR12345678901", "Lyon", "69001");
@@ -302,6 +309,12 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
                 form.payment_method = "54 - Kreditkarte";
                 form.payment_card_pan = "4111 1111 1111 1111";
                 form.payment_card_holder = "Eva Meier";
+            }},
+        {"transfer as agreed, without a due date",
+            [](sales::EditorForm& form, sales::PartyForms&) {
+                form.payment_method = "ZZZ - Sonstiges / Vereinbart";
+                form.due_date.clear();
+                form.terms_payment_days = "14";
             }},
         {"cash",
             [](sales::EditorForm& form, sales::PartyForms&) { form.payment_method = "10 - Barzahlung"; }},

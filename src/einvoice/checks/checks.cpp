@@ -36,6 +36,9 @@ bool needs_exemption_reason(std::string_view category)
     return std::ranges::count(REASONED, category) > 0;
 }
 
+constexpr const char* OWN = "Bei der eigenen Firma";
+constexpr const char* BUYERS = "Beim Kunden";
+
 // Its type code stands in no list that is offered, but is accepted.
 constexpr std::string_view ACCOUNTING_INFORMATION = "751";
 
@@ -145,32 +148,39 @@ private:
 
     void check_header()
     {
-        require(invoice_.number, "BR-02", "BT-1", "Rechnungsnummer ist ein Pflichtfeld");
-        if (require(invoice_.issue_date, "BR-03", "BT-2", "Rechnungsdatum ist ein Pflichtfeld"))
+        require(invoice_.number, "BR-02", "BT-1", "Die Rechnungsnummer fehlt");
+        if (require(invoice_.issue_date, "BR-03", "BT-2", "Das Rechnungsdatum fehlt"))
             error_if(validate_date(invoice_.issue_date), "BR-03", "BT-2");
-        if (require(invoice_.type_code, "BR-04", "BT-3",
-                "Rechnungsart ist ein Pflichtfeld (z.B. 380 für Rechnung)")
+        if (require(invoice_.type_code, "BR-04", "BT-3", "Die Rechnungsart fehlt")
             && invoice_.type_code != ACCOUNTING_INFORMATION)
             error_if(validate_invoice_type_code(invoice_.type_code), "BR-DE-17", "BT-3");
-        if (require(invoice_.currency, "BR-05", "BT-5", "Währung ist ein Pflichtfeld (z.B. EUR)"))
+        if (require(invoice_.currency, "BR-05", "BT-5", "Die Währung fehlt"))
             error_if(validate_currency(invoice_.currency), "BR-CL-04", "BT-5");
-        if (require(invoice_.buyer_reference, "BR-DE-15", "BT-10",
-                recipient_ == Recipient::authority
-                    ? "Leitweg-ID (BT-10) fehlt - Pflichtfeld für öffentliche Auftraggeber"
-                    : "Käuferreferenz (BT-10) fehlt. Jede XRechnung braucht eine, notfalls die Kundennummer.")
-            && recipient_ == Recipient::authority)
-            error_if(validate_leitweg_id(invoice_.buyer_reference), "BR-DE-1", "BT-10");
+        if (recipient_ == Recipient::authority) {
+            if (require(invoice_.buyer_reference, "BR-DE-15", "BT-10",
+                    "Beim Kunden fehlt die Leitweg-ID. Der Auftraggeber nennt sie Ihnen"))
+                error_if(validate_leitweg_id(invoice_.buyer_reference), "BR-DE-1", "BT-10");
+        } else if (!invoice_.buyer.endpoint.empty()) { // else that one is missing, and stands for both
+            require(invoice_.buyer_reference, "BR-DE-15", "BT-10", "Die Käuferreferenz fehlt");
+        }
         require(invoice_.specification, "BR-01", "BT-24", "Spezifikation (BT-24) fehlt");
         require(invoice_.process, "PEPPOL-EN16931-R001", "BT-23", "Geschäftsprozess (BT-23) fehlt");
-        const auto is_complete = [](const PrecedingInvoice& preceding) {
-            return !preceding.number.empty() && !preceding.issue_date.empty();
-        };
-        if (invoice_.type_code == "384" && std::ranges::none_of(invoice_.preceding_invoices, is_complete))
-            error("BR-DE-26", "BT-25",
-                "Korrekturrechnung (BT-3 = 384) erfordert eine Referenz auf die Ursprungsrechnung (BG-3 / "
-                "BT-25) und das Vorrechnungsdatum (BT-26). Bitte Vorl. RE-Nr. und Vorl. RE-Datum im "
-                "Dokumenteditor pflegen.");
+        if (invoice_.type_code == "384")
+            check_corrected_invoice();
         check_payment_terms();
+    }
+
+    void check_corrected_invoice()
+    {
+        const auto names = [&](std::string PrecedingInvoice::*member) {
+            return std::ranges::any_of(invoice_.preceding_invoices,
+                [&](const PrecedingInvoice& preceding) { return !(preceding.*member).empty(); });
+        };
+        if (!names(&PrecedingInvoice::number))
+            error(
+                "BR-DE-26", "BT-25", "Es fehlt die Nummer der Rechnung, die storniert oder berichtigt wird");
+        else if (!names(&PrecedingInvoice::issue_date))
+            error("BR-DE-26", "BT-26", "Es fehlt das Datum der Rechnung, die storniert oder berichtigt wird");
     }
 
     void check_payment_terms()
@@ -190,7 +200,7 @@ private:
         const auto& issue = invoice_.issue_date;
         const auto& due = invoice_.due_date;
         if (due.empty() && trimmed(invoice_.payment_terms).empty() && value(invoice_.totals.due) > Decimal())
-            error("BR-CO-25", "BT-9", "Fälligkeitsdatum oder Zahlungsbedingungen fehlen");
+            error("BR-CO-25", "BT-9", "Es fehlt, bis wann zu zahlen ist");
         if (!due.empty())
             error_if(validate_date(due), "BR-CO-25", "BT-9");
         if (const auto days = days_between(issue, due)) {
@@ -217,42 +227,39 @@ private:
                 error_if(validate_date(date), rule, term, position);
         if (const auto days = days_between(start, end); days && *days < 0)
             error(rule, start_term,
-                fmt::format(
-                    "Leistungszeitraum: Startdatum ({}) darf nicht nach Enddatum ({}) liegen", start, end),
+                fmt::format("{} endet am {}, vor ihrem Beginn am {}",
+                    position ? fmt::format("Die Leistung der Position {}", *position + 1) : "Die Leistung",
+                    to_german(*parse_date(end)), to_german(*parse_date(start))),
                 position);
     }
 
-    void check_party_address(const Party& party, const char* street, const char* city, const char* postcode,
-        const char* country, const char* city_rule, const char* postcode_rule, const char* country_rule)
+    // `whose`: "Beim Kunden".
+    void check_party_address(const Party& party, const char* whose, const char* street, const char* city,
+        const char* postcode, const char* country, const char* city_rule, const char* postcode_rule,
+        const char* country_rule)
     {
-        require(
-            party.line1, "", street, fmt::format("Fehlende Straße/Hausnummer ({}) | Pflichtfeld", street));
-        require(party.city, city_rule, city, fmt::format("Fehlender Ort ({}) | Pflichtfeld", city));
-        require(party.postcode, postcode_rule, postcode,
-            fmt::format("Fehlende Postleitzahl ({}) | Pflichtfeld", postcode));
-        check_country(party.country_code, country, country_rule,
-            fmt::format("Fehlender Ländercode ({}) | Pflichtfeld", country));
+        require(party.line1, "", street, fmt::format("{} fehlt die Straße", whose));
+        require(party.city, city_rule, city, fmt::format("{} fehlt der Ort", whose));
+        require(party.postcode, postcode_rule, postcode, fmt::format("{} fehlt die Postleitzahl", whose));
+        check_country(party.country_code, country, country_rule, fmt::format("{} fehlt das Land", whose));
     }
 
     void check_country(
         const std::string& code, const char* term, const char* missing_rule, const std::string& missing)
     {
         if (require(code, missing_rule, term, missing) && !is_listed(CodeList::countries, code))
-            error("BR-CL-14", term,
-                fmt::format(
-                    "„{}“ ist kein Land. Bitte den Code aus zwei Buchstaben angeben, etwa DE.", code));
+            error("BR-CL-14", term, fmt::format("„{}“ ist kein Land der Liste", code));
     }
 
-    void check_endpoint(const Party& party, const char* rule, const char* address, const char* scheme)
+    void check_endpoint(
+        const Party& party, const char* whose, const char* rule, const char* address, const char* scheme)
     {
-        if (require(party.endpoint, rule, address,
-                "Elektronische Adresse fehlt. Möglich ist auch die E-Mail-Adresse (Schema EM)."))
+        if (require(party.endpoint, rule, address, fmt::format("{} fehlt die E-Mail-Adresse", whose)))
             if (!is_listed(CodeList::address_schemes, party.endpoint_scheme))
                 error("BR-CL-25", scheme,
-                    fmt::format(
-                        "Bitte zu „{}“ die Art der elektronischen Adresse angeben, zum Beispiel EM für "
-                        "eine E-Mail-Adresse.",
-                        party.endpoint));
+                    fmt::format("{} fehlt das Endpoint-Schema zu „{}“, zum Beispiel EM für eine "
+                                "E-Mail-Adresse",
+                        whose, party.endpoint));
     }
 
     // The official rules want the country in front, "EL" for Greece.
@@ -272,18 +279,18 @@ private:
     void check_seller()
     {
         const auto& seller = invoice_.seller;
-        require(seller.name, "BR-06", "BT-27", "Lieferantenname ist ein Pflichtfeld");
+        require(seller.name, "BR-06", "BT-27", "Bei der eigenen Firma fehlt der Name");
         check_seller_numbers();
         check_vat_id(seller.vat_id, seller.country_code, "BT-31");
-        check_party_address(seller, "BT-35", "BT-37", "BT-38", "BT-40", "BR-DE-3", "BR-DE-4", "BR-09");
-        check_endpoint(seller, "PEPPOL-EN16931-R020", "BT-34", "BT-34-1");
-        require(seller.contact_name, "BR-DE-5", "BT-41", "Name der Kontaktperson fehlt (BT-41).");
-        if (require(seller.phone, "BR-DE-6", "BT-42", "Telefonnummer des Verkäufers fehlt | Pflichtfeld")
+        check_party_address(seller, OWN, "BT-35", "BT-37", "BT-38", "BT-40", "BR-DE-3", "BR-DE-4", "BR-09");
+        check_endpoint(seller, OWN, "PEPPOL-EN16931-R020", "BT-34", "BT-34-1");
+        require(seller.contact_name, "BR-DE-5", "BT-41", "Bei der eigenen Firma fehlt der Ansprechpartner");
+        if (require(seller.phone, "BR-DE-6", "BT-42", "Bei der eigenen Firma fehlt die Telefonnummer")
             && std::ranges::count_if(seller.phone, [](char letter) { return letter >= '0' && letter <= '9'; })
                 < 3)
             warn(
                 "BR-DE-27", "BT-42", "Die Telefonnummer soll mindestens drei Ziffern haben: " + seller.phone);
-        if (require(seller.email, "BR-DE-7", "BT-43", "E-Mail-Adresse des Verkäufers fehlt | Pflichtfeld"))
+        if (require(seller.email, "BR-DE-7", "BT-43", "Bei der eigenen Firma fehlt die E-Mail-Adresse"))
             if (!validate_email(seller.email).empty())
                 warn(
                     "BR-DE-28", "BT-43", fmt::format("Ungültige E-Mail-Adresse: '{}' (BT-43)", seller.email));
@@ -301,32 +308,32 @@ private:
                     "Eine Rechnung außerhalb der Umsatzsteuer (Kategorie O) darf keine USt-IdNr. nennen");
             else if (!is_known)
                 error("BR-CO-26", "BT-32",
-                    "Die Steuernummer des Verkäufers fehlt. Eine Rechnung außerhalb der Umsatzsteuer "
-                    "(Kategorie O) nennt keine USt-IdNr.");
+                    "Bei der eigenen Firma fehlt die Steuernummer. Eine Rechnung außerhalb der Umsatzsteuer "
+                    "(Kategorie O) nennt keine USt-IdNr");
             return;
         }
         if (!has_vat_id && !is_represented && trimmed(seller.tax_registration).empty())
             return error(category_rule(invoice_.lines.empty() ? "S" : invoice_.lines[0].vat_category, "02"),
-                "BT-31", "USt-IdNr. oder Steuernummer fehlt | Eine von beiden ist Pflicht");
+                "BT-31", "Bei der eigenen Firma fehlt die USt-IdNr. oder die Steuernummer");
         if (!is_known)
             error("BR-CO-26", "BT-32",
-                "Die Steuernummer des Verkäufers fehlt. Die USt-IdNr. des Steuervertreters allein genügt "
-                "nicht.");
+                "Bei der eigenen Firma fehlt die Steuernummer. Die USt-IdNr. des Steuervertreters allein "
+                "genügt nicht");
         for (const auto* category : {"G", "K"})
             if (!has_vat_id && !is_represented && uses_category(category))
                 error(category_rule(category, "02"), "BT-31",
-                    fmt::format("Die USt-IdNr. des Verkäufers fehlt. Für Kategorie {} ({}) genügt die "
-                                "Steuernummer nicht.",
+                    fmt::format("Bei der eigenen Firma fehlt die USt-IdNr. Für Kategorie {} ({}) genügt die "
+                                "Steuernummer nicht",
                         category, get_code_name(CodeList::vat_categories, category)));
     }
 
     void check_buyer()
     {
         const auto& buyer = invoice_.buyer;
-        require(buyer.name, "BR-07", "BT-44", "Kundenname ist ein Pflichtfeld");
+        require(buyer.name, "BR-07", "BT-44", "Beim Kunden fehlt der Name");
         check_vat_id(buyer.vat_id, buyer.country_code, "BT-48");
-        check_party_address(buyer, "BT-50", "BT-52", "BT-53", "BT-55", "BR-DE-8", "BR-DE-9", "BR-11");
-        check_endpoint(buyer, "PEPPOL-EN16931-R010", "BT-49", "BT-49-1");
+        check_party_address(buyer, BUYERS, "BT-50", "BT-52", "BT-53", "BT-55", "BR-DE-8", "BR-DE-9", "BR-11");
+        check_endpoint(buyer, BUYERS, "PEPPOL-EN16931-R010", "BT-49", "BT-49-1");
     }
 
     void check_tax_representative()
@@ -357,13 +364,11 @@ private:
     {
         const auto& payment = invoice_.payment;
         if (!require(payment.means_code, "BR-DE-1", "BT-81",
-                "Fehlende Zahlungsart (BT-81) | Pflichtfeld (z. B. '58' für SEPA)"))
+                "Die Zahlungsart fehlt, zum Beispiel „58 - SEPA-Überweisung“"))
             return;
         if (!is_accepted_payment_means(payment.means_code))
             return error("BR-CL-16", "BT-81",
-                fmt::format(
-                    "„{}“ ist keine Zahlungsart der E-Rechnung. Bitte eine aus der Liste wählen, etwa "
-                    "„58 - SEPA-Überweisung“.",
+                fmt::format("„{}“ ist keine Zahlungsart der Liste, wie „58 - SEPA-Überweisung“ eine ist",
                     payment.means_code));
         switch (payment_kind(payment.means_code)) {
         case PaymentKind::credit_transfer:
@@ -471,17 +476,15 @@ private:
             const char* term;
             const char* message;
         } required[] = {
-            {trimmed(line.id).empty(), "BR-21", "BT-126", "Positionsnummer ist ein Pflichtfeld"},
-            {!line.quantity, "BR-22", "BT-129", "Menge ist ein Pflichtfeld"},
-            {line.unit_code.empty(), "BR-23", "BT-130", "Einheit ist ein Pflichtfeld (z.B. C62 für Stück)"},
-            {!line.net_amount, "BR-24", "BT-131", "Netto-Gesamtbetrag ist ein Pflichtfeld"},
-            {!line.net_price, "BR-26", "BT-146",
-                "Preis pro Einheit ist ein Pflichtfeld in XRechnung! Bitte tragen Sie den Stückpreis ein."},
-            {trimmed(line.name).empty(), "BR-25", "BT-153", "Artikelbezeichnung ist ein Pflichtfeld"},
-            {line.vat_category.empty(), "BR-CO-04", "BT-151",
-                "Fehlender USt.-Kategoriecode (BT-151) in Position {} | Pflichtfeld"},
+            {trimmed(line.id).empty(), "BR-21", "BT-126", "Position {} hat keine Nummer"},
+            {!line.quantity, "BR-22", "BT-129", "Position {} hat keine Menge"},
+            {line.unit_code.empty(), "BR-23", "BT-130", "Position {} hat keine Einheit"},
+            {!line.net_amount, "BR-24", "BT-131", "Position {} hat keinen Betrag"},
+            {!line.net_price, "BR-26", "BT-146", "Position {} hat keinen Einzelpreis"},
+            {trimmed(line.name).empty(), "BR-25", "BT-153", "Position {} hat keine Beschreibung"},
+            {line.vat_category.empty(), "BR-CO-04", "BT-151", "Position {} hat keine VAT-Kategorie"},
             {!line.vat_rate && line.vat_category != "O", "BR-CO-04", "BT-152",
-                "Fehlender Steuersatz (BT-152) in Position {} | Pflichtfeld"},
+                "Position {} hat keinen Steuersatz"},
         };
         for (const auto& [is_missing, rule, term, message] : required)
             if (is_missing)
@@ -490,18 +493,16 @@ private:
         if (!line.unit_code.empty() && !is_accepted_unit(line.unit_code))
             warn("BR-CL-23", "BT-130", "Ungültiger Einheitencode: " + line.unit_code, index);
         if (line.quantity && line.quantity->is_zero())
-            error("BT-129-VALUE", "BT-129",
-                fmt::format("Ungültige Menge (BT-129) in Position {}: 0 | Darf nicht 0 sein", index + 1),
-                index);
+            error("BT-129-VALUE", "BT-129", fmt::format("Position {} hat die Menge 0", index + 1), index);
         if (value(line.net_amount).is_negative())
             warn("BT-131-NEGATIVE", "BT-131",
-                fmt::format("Negativer Positionsbetrag (BT-131) in Position {}: {} | Bitte prüfen", index + 1,
-                    line.net_amount->to_string()),
+                fmt::format(
+                    "Der Betrag der Position {} ist negativ: {}", index + 1, line.net_amount->to_string()),
                 index);
         if (value(line.net_price).is_negative())
             error("BR-27", "BT-146",
-                fmt::format("Ungültiger Einzelpreis (BT-146) in Position {}: {} | Darf nicht negativ sein",
-                    index + 1, line.net_price->to_string()),
+                fmt::format("Der Einzelpreis der Position {} ist negativ: {}", index + 1,
+                    line.net_price->to_string()),
                 index);
         check_line_vat(line, index);
         check_line_period(line, index);
@@ -521,9 +522,8 @@ private:
         const auto rate = value(line.vat_rate);
         if (rate.is_negative() || rate > Decimal(100))
             error("BT-152-VALUE", "BT-152",
-                fmt::format(
-                    "Ungültiger Steuersatz (BT-152) in Position {}: {} | Muss zwischen 0 und 100 liegen",
-                    index + 1, rate.to_string()),
+                fmt::format("Der Steuersatz der Position {} muss zwischen 0 und 100 liegen: {}", index + 1,
+                    rate.to_string()),
                 index);
         check_rate(line.vat_category, line.vat_rate, "05", "BT-152", index);
     }
@@ -555,10 +555,14 @@ private:
         };
         if (outside(invoice_.period_start, line.period_start))
             error("PEPPOL-EN16931-R110", "BT-134",
-                "Der Zeitraum der Position beginnt vor dem Leistungszeitraum der Rechnung", index);
+                fmt::format(
+                    "Der Zeitraum der Position {} beginnt vor dem Leistungszeitraum der Rechnung", index + 1),
+                index);
         if (outside(line.period_end, invoice_.period_end))
             error("PEPPOL-EN16931-R111", "BT-135",
-                "Der Zeitraum der Position endet nach dem Leistungszeitraum der Rechnung", index);
+                fmt::format(
+                    "Der Zeitraum der Position {} endet nach dem Leistungszeitraum der Rechnung", index + 1),
+                index);
     }
 
     bool uses_category(std::string_view category) const
@@ -596,8 +600,8 @@ private:
                     fmt::format("taxBreakdown[{}]", index));
             if (!row.exemption_code.empty() && !is_listed(CodeList::exemption_reasons, row.exemption_code))
                 error("BR-CL-22", "BT-121",
-                    fmt::format("„{}“ ist kein amtlicher Code. Bitte in der Position einen wie VATEX-EU-132 "
-                                "angeben oder das Feld leeren.",
+                    fmt::format("„{}“ ist kein amtlicher Code für eine Steuerbefreiung, wie VATEX-EU-132 "
+                                "einer ist",
                         row.exemption_code),
                     {}, fmt::format("taxBreakdown[{}]", index));
         }

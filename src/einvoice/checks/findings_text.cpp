@@ -1,5 +1,7 @@
 #include "einvoice/checks/findings_text.h"
 
+#include "foundation/text.h"
+
 #include <fmt/format.h>
 
 namespace orvedo::einvoice {
@@ -57,6 +59,13 @@ std::string format_validation_errors_for_ui(const Findings& findings)
     for (const auto& finding : findings)
         text += fmt::format("\n• {}: {}", finding.field, finding.message);
     return text;
+}
+
+std::string sentence_of(const Finding& finding)
+{
+    const auto text = text_or(finding.message, "Keine Beschreibung");
+    const auto& code = text_or(finding.term, finding.rule);
+    return code.empty() || text.find(code) != std::string::npos ? text : fmt::format("{} ({})", text, code);
 }
 
 FindingCounts count_by_part(const Findings& findings)

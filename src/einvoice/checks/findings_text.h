@@ -12,6 +12,9 @@ std::string get_validation_summary(const Findings& findings);
 // What the user has to correct; empty without findings.
 std::string format_validation_errors_for_ui(const Findings& findings);
 
+// What a person needs comes first, the term's number last: "Beim Kunden fehlt der Ort. (BT-52)".
+std::string sentence_of(const Finding& finding);
+
 // How many findings each part of an invoice has, whatever their severity.
 struct FindingCounts {
     size_t total_errors = 0;

@@ -6,6 +6,7 @@
 #include "einvoice/model/terms.h"
 #include "foundation/files/mime.h"
 #include "foundation/json_access.h"
+#include "foundation/numbers.h"
 #include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
@@ -16,6 +17,7 @@
 #include "sales/document/preceding.h"
 #include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/document/stored_number.h"
 #include "sales/document/tax_hints.h"
 #include "sales/form/form_load.h"
 #include "sales/form/party_forms.h"
@@ -29,6 +31,12 @@ namespace {
 
 constexpr const char* MAIL_SCHEME = "EM";
 constexpr const char* LEITWEG_SCHEME = "0204";
+
+const DocTexts& letter_texts()
+{
+    static const DocTexts texts("de");
+    return texts;
+}
 
 // --- parties
 
@@ -166,6 +174,39 @@ std::string with_discount_lines(const std::string& terms)
     return parts.size() > 1 && lines.ends_with('#') ? lines + "\n" : lines;
 }
 
+// What was agreed, without the name of a means of payment: that is no term.
+std::string agreed_terms(const Json& document)
+{
+    const auto typed = trimmed(
+        first_text(document, {"payment.terms_text", "invoice.payment_terms", "payment.payment_terms"}));
+    const auto method = trimmed_at(document, "terms.payment.method");
+    return typed.empty() && !sales::is_plain_transfer(method) ? method : typed;
+}
+
+// The letter's own words: whoever pays by the one must not pay again by the other.
+std::string payment_terms(const Json& document, const std::string& due_date)
+{
+    const auto& texts = letter_texts();
+    const auto sentence = [&](std::string_view key) {
+        auto text = texts.t(key);
+        return text.ends_with(':') ? text.substr(0, text.size() - 1) + "." : text;
+    };
+    if (const auto reason = sales::nothing_to_pay(document); !reason.empty())
+        return sentence(reason);
+    const auto way = sales::payment_way(sales::document_payment_means(document));
+    const bool is_debited = way == sales::PaymentWay::direct_debit;
+    if (const auto terms = agreed_terms(document); !terms.empty() && !is_debited)
+        return with_discount_lines(terms);
+    if (const auto date = parse_date(due_date))
+        return fmt::format("{} {}", texts.t(is_debited ? "LABEL_DEBIT_DATE" : "LABEL_DUE"), to_german(*date));
+    if (is_debited)
+        return sentence("PAYMENT_DEBIT");
+    if (const auto days = trimmed_at(document, "terms.payment.days"); !days.empty())
+        return fmt::format("{}: {}", texts.t("LABEL_TERMS_DAYS"),
+            parse_integer(days) ? replace_all(texts.t("TERMS_DAYS"), "{days}", days) : days);
+    return way == sales::PaymentWay::transfer ? std::string() : sentence("PAYMENT_OTHER");
+}
+
 void map_header(EInvoice& invoice, const Json& document)
 {
     const auto text
@@ -177,8 +218,9 @@ void map_header(EInvoice& invoice, const Json& document)
         text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR"));
     invoice.buyer_reference = buyer_reference(document, invoice.buyer);
     invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
-    invoice.payment_terms = with_discount_lines(text(
-        {"payment.terms_text", "invoice.payment_terms", "payment.payment_terms", "terms.payment.method"}));
+    invoice.payment_terms = payment_terms(document, invoice.due_date);
+    if (!sales::nothing_to_pay(document).empty())
+        invoice.due_date.clear();
     invoice.note = text({"invoice.einvoice_note"});
     invoice.project = text({"invoice.project_reference", "reference.project_reference"});
     invoice.contract = text({"invoice.contract_reference", "reference.contract_reference"});
@@ -233,53 +275,40 @@ void map_payment(Payment& payment, const Json& document)
     };
     payment.means_code = sales::document_payment_means(document);
     payment.means_text = text({"payment.means_text"});
+    if (sales::is_plain_transfer(payment.means_text)
+        && sales::payment_way(payment.means_code) != sales::PaymentWay::transfer)
+        payment.means_text.clear();
     payment.remittance = text({"payment.remittance_info", "payment.reference", "payment.creditor_reference"});
-    switch (payment_kind(payment.means_code)) {
-    case PaymentKind::credit_transfer:
+    switch (sales::payment_way(payment.means_code)) {
+    case sales::PaymentWay::transfer:
         payment.account = account({"payment.bank.iban", "seller.iban"});
         payment.account_name = text({"payment.bank.account_holder", "payment.bank.accountholder",
             "seller.bank_account_holder", "seller.name"});
         payment.bic = replace_all(collapse_blanks(sales::payee_bic(document)), " ", "");
         break;
-    case PaymentKind::direct_debit:
+    case sales::PaymentWay::direct_debit:
         payment.mandate = text({"payment.mandate_id"});
         payment.creditor_id = text({"payment.creditor_id", "payment.creditor_reference"});
         payment.debited_account = account({"payment.debit_iban"});
         break;
-    case PaymentKind::card:
+    case sales::PaymentWay::card:
         payment.card_number = masked_card_number(text({"payment.card_pan"}));
         payment.card_holder = text({"payment.card_holder"});
         break;
-    case PaymentKind::other:
+    case sales::PaymentWay::agreed:
         break;
     }
 }
 
 // --- positions, allowances and charges
 
-// Sellers without VAT have no taxed positions, whatever the position says.
-class VatCategories {
-public:
-    explicit VatCategories(const Json& document)
-        : small_business_(sales::company_from_snapshot(object_at(document, "seller")).small_business)
-    {
-    }
-
-    bool small_business() const { return small_business_; }
-
-    void settle(std::string& category, Number& rate) const
-    {
-        category = to_upper(category);
-        const bool exempt = sales::is_exempt_category(category) || category == "O";
-        if (small_business_ && !exempt)
-            category = "E";
-        if (small_business_ || exempt)
-            rate = Decimal(0);
-    }
-
-private:
-    bool small_business_;
-};
+void map_vat(std::string& category, Number& rate, const Json& item, const Json& document)
+{
+    category = sales::vat_category_of(item, document);
+    const bool has_none = sales::is_exempt_category(category) || category == "O";
+    rate
+        = has_none ? Decimal(0) : first_number(item, {"tax_rate", "vat_rate", "vatrate"}).value_or(Decimal());
+}
 
 struct ItemKind {
     const char* fallback; // reason
@@ -329,8 +358,7 @@ std::vector<AllowanceCharge> map_line_items(const Json& line, const char* key, c
     return items;
 }
 
-std::vector<AllowanceCharge> map_document_items(
-    const Json& document, const char* key, const ItemKind& kind, const VatCategories& vat)
+std::vector<AllowanceCharge> map_document_items(const Json& document, const char* key, const ItemKind& kind)
 {
     const auto base = first_number(document, {"amounts.line_net", "amounts.subtotal_net"});
     std::vector<AllowanceCharge> items;
@@ -341,9 +369,7 @@ std::vector<AllowanceCharge> map_document_items(
         if (base)
             complete_amount(item, *base);
         drop_idle_percentage(item);
-        item.vat_category = text_or(trimmed(first_text(entry, {"tax_category_code", "tax_category"})), "S");
-        item.vat_rate = first_number(entry, {"tax_rate", "vatrate"}).value_or(Decimal());
-        vat.settle(item.vat_category, item.vat_rate);
+        map_vat(item.vat_category, item.vat_rate, entry, document);
         if (!item.amount->is_zero())
             items.push_back(std::move(item));
     }
@@ -359,7 +385,7 @@ void turn_negative_price(Line& line)
     line.quantity = -line.quantity.value_or(Decimal(1));
 }
 
-Line map_line(const Json& entry, size_t position, const VatCategories& vat)
+Line map_line(const Json& entry, size_t position, const Json& document)
 {
     const auto text
         = [&](std::initializer_list<std::string_view> keys) { return trimmed(first_text(entry, keys)); };
@@ -376,9 +402,7 @@ Line map_line(const Json& entry, size_t position, const VatCategories& vat)
     if (const auto description = text({"description"}); description != line.name)
         line.description = description;
     line.seller_item_id = text({"product_code", "item_id"});
-    line.vat_category = text_or(text({"tax_category_code", "vat_category_code", "vat_category"}), "S");
-    line.vat_rate = first_number(entry, {"tax_rate", "vat_rate"}).value_or(Decimal());
-    vat.settle(line.vat_category, line.vat_rate);
+    map_vat(line.vat_category, line.vat_rate, entry, document);
     line.exemption_code = to_upper(text({"exempt_code", "vat_exempt_reason_code", "vat_exemption_code"}));
     line.exemption_reason = text({"exempt_reason", "vat_exempt_reason_text", "vat_exemption_reason"});
     line.allowances = map_line_items(entry, "line_allowances", ALLOWANCE);
@@ -390,9 +414,9 @@ Line map_line(const Json& entry, size_t position, const VatCategories& vat)
 // --- sums
 
 // What the letter says about the exemption.
-std::string exemption_note(const Json& document, const std::string& category, bool small_business)
+std::string exemption_note(const Json& document, const std::string& category)
 {
-    static const DocTexts texts("de");
+    const auto& texts = letter_texts();
     const auto note_or = [&](const char* path, std::string_view usual) {
         return text_or(trimmed_at(document, path), texts.t(usual));
     };
@@ -405,7 +429,9 @@ std::string exemption_note(const Json& document, const std::string& category, bo
         return note_or("texts.export_note", "HINT_EXPORT_DEFAULT");
     if (category == "K")
         return note_or("texts.export_note", "HINT_INTRA_COMMUNITY");
-    if (category == "E" && small_business)
+    if (category == "E"
+        && (sales::stored_flag(get_path(document, "seller.small_business"))
+            || flag_at(document, "texts.small_business_note")))
         return note_or("texts.small_business_note", "HINT_SMALL_BUSINESS");
     return category == "O" ? "Nicht steuerbar" : "Steuerfrei";
 }
@@ -420,7 +446,7 @@ std::string exemption_code(const std::string& category)
     return {};
 }
 
-void explain_exemption(VatRow& row, const EInvoice& invoice, const Json& document, bool small_business)
+void explain_exemption(VatRow& row, const EInvoice& invoice, const Json& document)
 {
     constexpr std::string_view UNEXPLAINED[] = {"S", "Z", "L", "M"};
     if (std::ranges::count(UNEXPLAINED, row.category) > 0)
@@ -432,8 +458,7 @@ void explain_exemption(VatRow& row, const EInvoice& invoice, const Json& documen
                 reasons.push_back(line.exemption_reason);
             row.exemption_code = text_or(row.exemption_code, line.exemption_code);
         }
-    row.exemption_reason
-        = text_or(join(reasons, "; "), exemption_note(document, row.category, small_business));
+    row.exemption_reason = text_or(join(reasons, "; "), exemption_note(document, row.category));
     row.exemption_code = text_or(row.exemption_code, exemption_code(row.category));
 }
 
@@ -451,7 +476,7 @@ Number some_amount(double amount)
     return amount == 0.0 ? Number() : Decimal::from_double(amount);
 }
 
-void add_up(EInvoice& invoice, const Json& document, bool small_business)
+void add_up(EInvoice& invoice, const Json& document)
 {
     auto lines = Json::array();
     for (const auto& line : invoice.lines)
@@ -465,7 +490,7 @@ void add_up(EInvoice& invoice, const Json& document, bool small_business)
             .tax_amount = Decimal::from_double(entry.tax_amount),
             .category = entry.category,
             .rate = Decimal::from_double(entry.rate)};
-        explain_exemption(row, invoice, document, small_business);
+        explain_exemption(row, invoice, document);
         invoice.vat_rows.push_back(std::move(row));
     }
     auto& totals = invoice.totals;
@@ -586,7 +611,6 @@ std::vector<SupportingDocument> map_attachments(const Json& document, const Atta
 
 EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
 {
-    const VatCategories vat(document);
     EInvoice invoice;
     map_seller(invoice.seller, object_at(document, "seller"));
     map_buyer(invoice.buyer, object_at(document, "buyer"));
@@ -599,12 +623,12 @@ EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
     size_t position = 0;
     for (const auto& line : list_at(document, "lines"))
         if (++position; line.is_object())
-            invoice.lines.push_back(map_line(line, position, vat));
-    invoice.allowances = map_document_items(document, "allowances", ALLOWANCE, vat);
-    invoice.charges = map_document_items(document, "charges", CHARGE, vat);
+            invoice.lines.push_back(map_line(line, position, document));
+    invoice.allowances = map_document_items(document, "allowances", ALLOWANCE);
+    invoice.charges = map_document_items(document, "charges", CHARGE);
     deliver_to_buyer(invoice);
     put_signs(invoice, document);
-    add_up(invoice, document, vat.small_business());
+    add_up(invoice, document);
     settle(invoice, document);
     leave_out_vat(invoice);
     invoice.documents = map_attachments(document, find_file);

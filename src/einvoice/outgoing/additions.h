@@ -11,25 +11,27 @@ namespace orvedo::einvoice {
 
 // One of the three holds the value in the open document.
 struct AdditionField {
+    std::string_view term;
     const char* path; // in the document's record
     std::string sales::EditorForm::*in_form = nullptr;
     std::string sales::CompanyForm::*of_seller = nullptr;
     std::string sales::BuyerForm::*of_buyer = nullptr;
+    bool while_empty = false; // what the paper says stays
 };
 
 inline constexpr AdditionField ADDITION_FIELDS[] = {
-    {.path = "reference.buyer_reference", .in_form = &sales::EditorForm::buyer_ref},
-    {.path = "seller.endpoint_id", .of_seller = &sales::CompanyForm::endpoint_id},
-    {.path = "seller.endpoint_scheme", .of_seller = &sales::CompanyForm::endpoint_scheme},
-    {.path = "seller.contact_person", .of_seller = &sales::CompanyForm::contact_person},
-    {.path = "seller.phone", .of_seller = &sales::CompanyForm::phone},
-    {.path = "seller.email", .of_seller = &sales::CompanyForm::email},
-    {.path = "buyer.vat_id", .of_buyer = &sales::BuyerForm::vat_id},
-    {.path = "buyer.endpoint_id", .of_buyer = &sales::BuyerForm::endpoint_id},
-    {.path = "buyer.endpoint_scheme", .of_buyer = &sales::BuyerForm::endpoint_scheme},
-    {.path = "buyer.contact_name", .of_buyer = &sales::BuyerForm::contact_name},
-    {.path = "buyer.contact_phone", .of_buyer = &sales::BuyerForm::contact_phone},
-    {.path = "buyer.contact_email", .of_buyer = &sales::BuyerForm::contact_email},
+    {.term = "BT-10", .path = "reference.buyer_reference", .in_form = &sales::EditorForm::buyer_ref},
+    {.term = "BT-34", .path = "seller.endpoint_id", .of_seller = &sales::CompanyForm::endpoint_id},
+    {.term = "BT-34-1", .path = "seller.endpoint_scheme", .of_seller = &sales::CompanyForm::endpoint_scheme},
+    {.term = "BT-41", .path = "seller.contact_person", .of_seller = &sales::CompanyForm::contact_person},
+    {.term = "BT-42", .path = "seller.phone", .of_seller = &sales::CompanyForm::phone},
+    {.term = "BT-43", .path = "seller.email", .of_seller = &sales::CompanyForm::email},
+    {.term = "BT-48", .path = "buyer.vat_id", .of_buyer = &sales::BuyerForm::vat_id, .while_empty = true},
+    {.term = "BT-49", .path = "buyer.endpoint_id", .of_buyer = &sales::BuyerForm::endpoint_id},
+    {.term = "BT-49-1", .path = "buyer.endpoint_scheme", .of_buyer = &sales::BuyerForm::endpoint_scheme},
+    {.term = "BT-56", .path = "buyer.contact_name", .of_buyer = &sales::BuyerForm::contact_name},
+    {.term = "BT-57", .path = "buyer.contact_phone", .of_buyer = &sales::BuyerForm::contact_phone},
+    {.term = "BT-58", .path = "buyer.contact_email", .of_buyer = &sales::BuyerForm::contact_email},
 };
 
 // The values by their paths; an empty record changes nothing.

@@ -5,6 +5,7 @@
 #include "einvoice/bundles/reference.h"
 #include "einvoice/mapping/document_mapping.h"
 #include "einvoice/model/specification.h"
+#include "einvoice/outgoing/advice.h"
 #include "einvoice/outgoing/export_log.h"
 #include "einvoice/outgoing/file_names.h"
 #include "einvoice/outgoing/sent_files.h"
@@ -150,6 +151,10 @@ EInvoice invoice_of(const Json& snapshot, const OutputFormat& format)
     });
     if (format.kind == OutputKind::xrechnung && !format.specification.empty())
         invoice.specification = format.specification;
+    // Whoever is no authority accepts what he can recognise.
+    if (format.recipient == Recipient::business && invoice.buyer_reference.empty())
+        invoice.buyer_reference
+            = trimmed(first_text(snapshot, {"buyer.customer_number", "buyer.customer_id"}));
     return invoice;
 }
 
@@ -170,6 +175,7 @@ Findings check(
 {
     auto findings = profile.is_xrechnung() ? check_invoice(invoice, format.recipient)
                                            : check_for_profile(invoice, profile);
+    add_advice(findings, snapshot);
     if (profile.is_xrechnung()) {
         add_installed_rules(findings, invoice);
         std::ranges::move(
@@ -380,7 +386,10 @@ private:
         if (verdict.is_acceptable())
             return;
         log_.warning("EXPORT_BLOCKED status={}", result_.status);
-        throw Stopped{verdict.has_run() ? Failure::rejected : Failure::validator_not_run, verdict.message};
+        throw Stopped{verdict.has_run()   ? Failure::rejected
+                : verdict.java_has_failed ? Failure::java_failed
+                                          : Failure::validator_not_run,
+            verdict.message};
     }
 
     void embed_into(const fs::path& letter)
@@ -409,8 +418,10 @@ private:
                 .af_relationship = profile_.is_for_customers() ? "Alternative" : "Data",
                 .description = "ZUGFeRD/Factur-X invoice XML",
                 .profile_meta = {{"profile", profile_.name}, {"guideline_id", result_.guideline_id},
-                    {"xmp_version", is_xrechnung ? "3.0" : "1.0"}}});
+                    {"xmp_version", is_xrechnung ? "3.0" : "1.0"}},
+                .cancelled = job_.cancelled});
         } catch (const pdf::PdfPostprocessorError& error) {
+            stop_if_cancelled();
             throw Stopped{
                 Failure::unexpected, "Das XML konnte nicht in die PDF-Datei gelegt werden.", error.what()};
         }
@@ -498,6 +509,11 @@ std::string suggested_name(const Json& snapshot, const OutputFormat& format)
         ? xrechnung_file_name(number, effective_syntax(snapshot, format))
         : format.kind == OutputKind::zugferd_xml ? zugferd_xml_name(number, format.profile)
                                                  : zugferd_pdf_name(number, format.profile);
+}
+
+std::string buyer_reference(const Json& snapshot, const OutputFormat& format)
+{
+    return invoice_of(snapshot, format).buyer_reference;
 }
 
 Findings check_document(const Json& snapshot, const OutputFormat& format)

@@ -67,6 +67,9 @@ Syntax effective_syntax(const Json& snapshot, const OutputFormat& format);
 // What the file is called, with the document's number.
 std::string suggested_name(const Json& snapshot, const OutputFormat& format);
 
+// BT-10 as the file will have it, whether it was entered or not.
+std::string buyer_reference(const Json& snapshot, const OutputFormat& format);
+
 // What our own checks object to. Whatever passes is accepted by the official rules.
 Findings check_document(const Json& snapshot, const OutputFormat& format);
 

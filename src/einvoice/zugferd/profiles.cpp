@@ -76,10 +76,9 @@ public:
                 "Die Regeln dieses Profils lehnen die Steuern der Kanaren, Ceutas und Melillas ab. Bitte das "
                 "Profil EN16931 wählen.");
         if (profile_.is_for_customers()) {
-            demand(invoice_.buyer_reference, "BT-10");
+            if (!invoice_.buyer.endpoint.empty()) // which stands for both
+                demand(invoice_.buyer_reference, "BT-10");
             demand(invoice_.payment_terms, "BT-20");
-            demand(invoice_.seller.endpoint, "BT-34");
-            demand(invoice_.buyer.endpoint, "BT-49");
             if (!invoice_.delivery.country_code.empty())
                 demand(invoice_.delivery.city, "BT-77");
             if (invoice_.lines.empty())
@@ -99,11 +98,12 @@ public:
     }
 
 private:
-    // Rules of XRechnung alone bind no other profile, and the smallest ones share only the lists of codes.
+    // Rules of XRechnung alone bind no other profile, save that a correction names its invoice, and the
+    // smallest ones share only the lists of codes.
     bool is_binding(const Finding& finding) const
     {
         return profile_.is_for_customers()
-            ? !finding.rule.starts_with("BR-DE")
+            ? !finding.rule.starts_with("BR-DE") || finding.rule == "BR-DE-26"
             : finding.rule.starts_with("BR-CL-") && finding.severity == Severity::error;
     }
 
@@ -128,24 +128,12 @@ private:
 
     void check_correction()
     {
-        if (invoice_.type_code != "384")
-            return;
-        if (!profile_.is_for_customers())
-            return add("BT-3", "BT-3",
+        if (invoice_.type_code == "384" && !profile_.is_for_customers())
+            add("BT-3", "BT-3",
                 fmt::format(
                     "ZUGFeRD/Factur-X CII-Export für Korrekturrechnungen ist in diesem Profil derzeit "
                     "blockiert ({}), weil der 384-Pfad noch nicht freigegeben ist.",
                     profile_.name));
-        std::vector<std::string> missing;
-        if (invoice_.preceding_invoices.empty())
-            missing.emplace_back("Vorl. RE-Nr.");
-        if (invoice_.preceding_invoices.empty() || invoice_.preceding_invoices.front().issue_date.empty())
-            missing.emplace_back("Vorl. RE-Datum");
-        if (!missing.empty())
-            add("BT-25", "BT-25",
-                "Korrekturrechnung (BT-3=384) erfordert Vorl. RE-Nr. (BG-3/BT-25) und Vorl. RE-Datum "
-                "(BT-26). Fehlend/ungültig: "
-                    + join(missing, ", "));
     }
 
     const EInvoice& invoice_;

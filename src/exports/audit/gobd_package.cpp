@@ -3,6 +3,7 @@
 #include "exports/audit/audit_tables.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/file_names.h"
+#include "exports/runs/left_out.h"
 #include "exports/runs/protocol.h"
 #include "exports/runs/stored_files.h"
 #include "foundation/file_uri.h"
@@ -306,8 +307,10 @@ ExportPart add_gobd_package(const Package& root, const ExportJob& job, const sal
     root.add_listing("meta/checksums.sha256", render_checksums);
     report.records_count = static_cast<int>(count);
     add_protocol(root, report);
-    return {
-        std::move(report), {.lines = {fmt::format("Rechnungen: {}", count)}, .missing = folders.missing()}};
+    ExportOutcome outcome{.lines = {fmt::format("Rechnungen: {}", count)}, .missing = folders.missing()};
+    if (job.period.first || job.period.last)
+        std::ranges::move(invoices_left_out(job), std::back_inserter(outcome.missing));
+    return {std::move(report), std::move(outcome)};
 }
 
 ExportOutcome export_gobd_package(const ExportJob& job, const sales::ArchiveFilter& filter)

@@ -2,6 +2,7 @@
 
 #include "exports/audit/audit_tables.h"
 #include "exports/runs/export_period.h"
+#include "exports/runs/left_out.h"
 #include "exports/runs/package.h"
 #include "foundation/files/csv.h"
 #include "foundation/json_access.h"
@@ -275,7 +276,10 @@ ExportPart add_idea_pruefdaten(const Package& root, const ExportJob& job, const 
                     "checksums.sha256 wird selbst nicht gehasht"}}}));
     root.add_listing("checksums.sha256", render_checksums);
     add_protocol(root, report);
-    return {std::move(report), {.lines = {fmt::format("Rechnungen: {}", tables.invoices.size())}}};
+    ExportOutcome outcome{.lines = {fmt::format("Rechnungen: {}", tables.invoices.size())}};
+    if (job.period.first || job.period.last)
+        outcome.missing = invoices_left_out(job);
+    return {std::move(report), std::move(outcome)};
 }
 
 ExportOutcome export_idea_pruefdaten(const ExportJob& job, const IdeaOptions& options)

@@ -75,7 +75,7 @@ public:
         if (kind_.has_bookings) {
             root_.add_text("EXTF_datev_buchungen.csv", [this] { return run_.render_bookings(); });
             root_.add_text("datev_stammdaten.csv", run_.render_master_data());
-            add_list("reports/offene_posten.csv", open_item_table(open_items_in_period(job_)), "OP-Zeilen");
+            add_list("reports/offene_posten.csv", open_item_table(open_items_on_last_day(job_)), "OP-Zeilen");
             add_list(
                 "reports/mahnuebersicht.csv", letter_table(job_, letters_in_period(job_)), "Mahn-Zeilen");
         }

@@ -15,7 +15,6 @@
 #include "foundation/time.h"
 #include "parties/companies.h"
 #include "platform/file.h"
-#include "sales/store/document_reader.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -28,6 +27,9 @@ namespace fs = std::filesystem;
 
 constexpr const char* LEFT_OUT = "DATEV_INVOICE_LEFT_OUT";
 constexpr const char* OF_NO_COMPANY = "DATEV_MANDANT_ID_MISSING";
+constexpr const char* OF_NO_DAY = "DATEV_INVOICE_DATE_UNREADABLE";
+constexpr const char* EXPORTED_AGAIN = "DATEV_EXPORTED_AGAIN";
+constexpr const char* FORGOTTEN = "DATEV_INVOICES_FORGOTTEN";
 constexpr size_t MOST_ROWS = 99'999; // that the format takes in one file
 
 Date first_of_month(Date day)
@@ -113,6 +115,7 @@ DatevExport::DatevExport(const ExportJob& job, DatevRunOptions options)
     if (is_blocked())
         return;
     files_.emplace(job.source);
+    company_.emplace(job);
     if (options_.books)
         debtors_.emplace(job, settings_);
     read_invoices();
@@ -153,17 +156,27 @@ void DatevExport::read_invoices()
         = options_.books ? read_exported_documents(job_.source) : std::unordered_set<std::string>();
     const Period period{result_.date_from, result_.date_to};
     std::vector<std::string> ids;
+    std::vector<std::string> of_no_day;
     for (const auto& row : all) {
+        const bool is_exportable = std::ranges::count(options_.allowed_statuses, row.status) > 0;
+        if (is_exportable && iso_day(row.date).empty()
+            && (company_->takes(row.id) || company_->knows_no_company_of(row.id)))
+            of_no_day.push_back(row.number);
         if (!is_in_period(period, row.date) || (options_.only_new && exported.contains(row.id)))
             continue;
-        if (std::ranges::count(options_.allowed_statuses, row.status) == 0)
+        if (is_exportable)
+            ids.push_back(row.id);
+        else if (company_->takes(row.id))
             warn("DATEV_INVOICE_STATUS_SKIPPED",
                 row.number + ": Status " + row.status + " ist nicht exportfähig.", "invoice.status");
-        else
-            ids.push_back(row.id);
     }
-    if (!job_.company_id.empty())
-        companies_ = sales::read_invoice_companies(*job_.source.documents);
+    if (!of_no_day.empty())
+        warn(OF_NO_DAY,
+            fmt::format(
+                "Rechnungen, deren Datum nicht lesbar ist: {} ({}). Sie fehlen in jedem Export. Bitte "
+                "geben Sie sie Ihrem Steuerberater als Beleg.",
+                of_no_day.size(), join(first_few(of_no_day), ", ")),
+            "invoice.date");
     BookedInvoices invoices(job_, all);
     invoices.read(ids, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
         auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
@@ -182,7 +195,7 @@ void DatevExport::read_invoices()
         warn_of_forgotten_invoices(invoices, all, exported);
     }
     if (options_.books && settings_.export_dunning && !is_blocked())
-        add_dunning_fees();
+        add_dunning_fees(exported);
 }
 
 void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>& exported)
@@ -201,7 +214,7 @@ void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>&
     const auto again = std::ranges::count_if(
         documents_, [&](const ExportedDocument& document) { return exported.contains(document.doc_id); });
     if (again > 0)
-        warn("DATEV_EXPORTED_AGAIN",
+        warn(EXPORTED_AGAIN,
             fmt::format(
                 "{} von {} Rechnungen standen schon in einem früheren Export. Wer beide Stapel einliest, "
                 "bucht sie doppelt.",
@@ -209,55 +222,60 @@ void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>&
             "date_range");
 }
 
+// From the first month that was handed over.
+std::optional<Period> DatevExport::months_before() const
+{
+    const Period before{first_exported_day(job_.source), add_days(result_.date_from, -1)};
+    return before.first ? std::optional(before) : std::nullopt;
+}
+
 // Issued when their month had been handed over already: no later period holds them.
 void DatevExport::warn_of_forgotten_invoices(BookedInvoices& invoices, std::span<const sales::ArchiveRow> all,
     const std::unordered_set<std::string>& exported)
 {
-    const Period before{first_exported_day(job_.source), add_days(result_.date_from, -1)};
-    if (!before.first)
+    const auto before = months_before();
+    if (!before)
         return;
     std::vector<std::string> ids;
     for (const auto& row : all)
-        if (is_in_period(before, row.date) && !exported.contains(row.id)
-            && std::ranges::count(options_.allowed_statuses, row.status) > 0 && is_of_company(row.id))
+        if (is_in_period(*before, row.date) && !exported.contains(row.id)
+            && std::ranges::count(options_.allowed_statuses, row.status) > 0 && company_->takes(row.id))
             ids.push_back(row.id);
 
     std::vector<std::string> late;
     std::vector<std::string> refused;
     invoices.read(ids, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
         const auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
-        const auto issues = map(invoice).blockers;
+        const auto mapped = map(invoice);
+        const auto& issues = mapped.blockers;
+        if (issues.empty() && mapped.rows.empty())
+            return; // over 0.00: there is nothing to book
         if (issues.empty() || !std::ranges::all_of(issues, lies_in_invoice))
             late.push_back(invoice.invoice_number);
         else
             refused.push_back(issues.front().message);
     });
     if (!late.empty())
-        warn("DATEV_INVOICES_FORGOTTEN",
+        warn(FORGOTTEN,
             fmt::format(
                 "Ältere Rechnungen, die noch kein Export übergeben hat: {} ({}). Bitte ihren Zeitraum mit "
                 "„Nur Delta“ nachholen.",
                 late.size(), join(first_few(late), ", ")),
             "date_range");
     if (!refused.empty())
-        warn("DATEV_INVOICES_FORGOTTEN",
+        warn(FORGOTTEN,
             fmt::format("Ältere Rechnungen, die sich nicht buchen lassen: {} ({}). Bitte geben Sie sie Ihrem "
                         "Steuerberater als Beleg.",
                 refused.size(), join(first_few(refused), " ")),
             "date_range");
 }
 
-bool DatevExport::is_of_company(const std::string& invoice_id)
-{
-    return job_.company_id.empty() || companies_[invoice_id] == job_.company_id;
-}
-
 void DatevExport::accept(DatevInvoiceData& invoice)
 {
     const auto& number = invoice.invoice_number;
-    if (!is_of_company(invoice.doc_id)) {
+    if (!company_->takes(invoice.doc_id)) {
         ++result_.skipped_by_mandant_count;
-        if (companies_[invoice.doc_id].empty())
+        if (company_->knows_no_company_of(invoice.doc_id))
             of_no_company_.push_back(number);
         else
             result_.normalizations.push_back({"DATEV_SKIPPED_BY_MANDANT",
@@ -337,7 +355,7 @@ void DatevExport::leave_out_refused()
         warn(LEFT_OUT, "Nicht im Buchungsstapel: " + refused.front().message, "invoice");
 }
 
-void DatevExport::add_dunning_fees()
+void DatevExport::add_dunning_fees(const std::unordered_set<std::string>& exported)
 {
     const auto& fee_account = settings_.dunning_fee_account;
     if (fee_account.empty())
@@ -347,11 +365,14 @@ void DatevExport::add_dunning_fees()
             "Erlöskonto Mahngebühren " + fee_account + " ist länger als die Sachkontenlänge.",
             "datev.extf700.dunning_fee_account");
     const Period period{result_.date_from, result_.date_to};
-    const auto exported
-        = options_.only_new ? read_exported_documents(job_.source) : std::unordered_set<std::string>();
+    const auto before = months_before();
+    size_t again = 0;
+    std::vector<std::string> late;
     for (const auto& letter : finance::list_stored_letters(*job_.source.store)) {
         const auto key = "dunning:" + letter.id;
-        if (!is_in_period(period, letter.date) || exported.contains(key))
+        const bool is_exported = exported.contains(key);
+        const bool is_late = !is_exported && before && is_in_period(*before, letter.date);
+        if (!is_late && (!is_in_period(period, letter.date) || (options_.only_new && is_exported)))
             continue;
         const auto stage = static_cast<size_t>(std::max(letter.stage, 1));
         const auto flat
@@ -360,28 +381,17 @@ void DatevExport::add_dunning_fees()
         if (fee <= Decimal())
             continue;
 
-        std::optional<DatevInvoiceData> invoice;
-        BookedInvoices(job_, {}).read(
-            {letter.invoice_id}, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
-                invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
-            });
-        if (!invoice || !invoice->booked.amounts.blockers.empty()) {
-            warn("DATEV_DUNNING_INV_MISSING",
-                fmt::format(
-                    "Mahnung Stufe {} für fehlende/ungültige Rechnung {}", letter.stage, letter.invoice_id),
-                "dunning");
-            continue;
-        }
-        if (!is_of_company(invoice->doc_id))
-            continue;
-        if (invoice->currency != "EUR") {
-            warn("DATEV_DUNNING_CURRENCY",
-                fmt::format("Mahngebühr Stufe {} zu {}: {} lässt sich nicht buchen, nur EUR.", letter.stage,
-                    invoice->invoice_number, invoice->currency),
-                "dunning");
-            continue;
-        }
         std::vector<DatevIssue> issues;
+        auto invoice = read_dunned_invoice(letter, issues);
+        if (is_late) {
+            if (invoice)
+                late.push_back(fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number));
+            continue;
+        }
+        append(result_.warnings, std::move(issues));
+        if (!invoice)
+            continue;
+        issues.clear();
         const auto account = debtors_->account_for(*invoice, issues);
         if (!issues.empty()) {
             warn("DATEV_DUNNING_DEBTOR_FAILED", "Kein Debitor für Mahnung " + letter.invoice_id, "dunning");
@@ -391,7 +401,48 @@ void DatevExport::add_dunning_fees()
         invoice->invoice_date = parse_date(letter.date);
         rows_.push_back(map_dunning_fee(*invoice, fee, letter.stage, account, settings_, layout_));
         dunning_fees_.push_back({key, letter.invoice_number});
+        again += is_exported;
     }
+    if (again > 0)
+        warn(EXPORTED_AGAIN,
+            fmt::format("{} von {} Mahngebühren standen schon in einem früheren Export. Wer beide Stapel "
+                        "einliest, bucht sie doppelt.",
+                again, dunning_fees_.size()),
+            "date_range");
+    if (!late.empty())
+        warn(FORGOTTEN,
+            fmt::format("Ältere Mahngebühren, die noch kein Export übergeben hat: {} ({}). Bitte ihren "
+                        "Zeitraum mit „Nur Delta“ nachholen.",
+                late.size(), join(first_few(late), ", ")),
+            "date_range");
+}
+
+// Nothing when the fee cannot be booked: an issue says why, unless the invoice is another company's.
+std::optional<DatevInvoiceData> DatevExport::read_dunned_invoice(
+    const finance::StoredLetter& letter, std::vector<DatevIssue>& issues)
+{
+    std::optional<DatevInvoiceData> invoice;
+    BookedInvoices(job_, {}).read(
+        {letter.invoice_id}, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
+            invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
+        });
+    if (!invoice || !invoice->booked.amounts.blockers.empty()) {
+        issues.push_back({"DATEV_DUNNING_INV_MISSING",
+            fmt::format(
+                "Mahnung Stufe {} für fehlende/ungültige Rechnung {}", letter.stage, letter.invoice_id),
+            "dunning"});
+        return std::nullopt;
+    }
+    if (!company_->takes(invoice->doc_id))
+        return std::nullopt;
+    if (invoice->currency != "EUR") {
+        issues.push_back({"DATEV_DUNNING_CURRENCY",
+            fmt::format("Mahngebühr Stufe {} zu {}: {} lässt sich nicht buchen, nur EUR.", letter.stage,
+                invoice->invoice_number, invoice->currency),
+            "dunning"});
+        return std::nullopt;
+    }
+    return invoice;
 }
 
 void DatevExport::check_size()
@@ -515,9 +566,9 @@ const ExportResult& DatevExport::complete(const Written& written)
 std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnings)
 {
     constexpr const char* CODES[] = {"DATEV_EXPORT_REGISTRY_UNAVAILABLE", "DATEV_EXPORT_LOG_UNAVAILABLE",
-        "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE", "DATEV_EXPORTED_AGAIN",
-        "DATEV_SEVERAL_COMPANIES", "DATEV_CLIENT_NUMBER_WRITTEN", "DATEV_INVOICES_FORGOTTEN",
-        "DATEV_DUNNING_CURRENCY", OF_NO_COMPANY, LEFT_OUT};
+        "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE", EXPORTED_AGAIN,
+        "DATEV_SEVERAL_COMPANIES", "DATEV_CLIENT_NUMBER_WRITTEN", FORGOTTEN, "DATEV_DUNNING_CURRENCY",
+        "DATEV_DUNNING_INV_MISSING", "DATEV_DUNNING_DEBTOR_FAILED", OF_NO_COMPANY, OF_NO_DAY, LEFT_OUT};
     std::vector<std::string> messages;
     for (const auto& issue : warnings)
         if (std::ranges::count(CODES, issue.code) > 0)
@@ -547,7 +598,8 @@ ExportResult export_datev_extf700(const ExportJob& job, const DatevRunOptions& o
     DatevExport run(job, options);
     if (run.is_blocked())
         return run.complete();
-    const auto names = datev_file_names(job.target, options.enforce_buchungen_suffix);
+    const auto target = job.target.empty() ? usual_target(job.source.settings, "DATEV_EXTF700_") : job.target;
+    const auto names = datev_file_names(target, options.enforce_buchungen_suffix);
     DatevExport::Written written;
     try {
         // The long part first: until it is done, nothing stands at the target.

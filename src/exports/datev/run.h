@@ -5,14 +5,15 @@
 #include "exports/datev/registry.h"
 #include "exports/datev/report.h"
 #include "exports/runs/export_job.h"
+#include "exports/runs/left_out.h"
 #include "exports/runs/stored_files.h"
+#include "finance/dunning/stored_letters.h"
 
 #include <filesystem>
 #include <functional>
 #include <optional>
 #include <span>
 #include <string>
-#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -65,7 +66,6 @@ public:
 private:
     void check_period();
     void read_invoices();
-    bool is_of_company(const std::string& invoice_id); // of the job's; any, when it has none
     void accept(DatevInvoiceData& invoice);
     bool book(const DatevInvoiceData& invoice);
     MappedInvoice map(const DatevInvoiceData& invoice) const;
@@ -73,7 +73,10 @@ private:
     void warn_of_double_bookings(const std::unordered_set<std::string>& exported);
     void warn_of_forgotten_invoices(BookedInvoices& invoices, std::span<const sales::ArchiveRow> all,
         const std::unordered_set<std::string>& exported);
-    void add_dunning_fees();
+    std::optional<Period> months_before() const;
+    void add_dunning_fees(const std::unordered_set<std::string>& exported);
+    std::optional<DatevInvoiceData> read_dunned_invoice(
+        const finance::StoredLetter& letter, std::vector<DatevIssue>& issues);
     void check_size();
     void block(const char* code, const std::string& message, const char* field_path);
     void warn(const char* code, const std::string& message, const char* field_path);
@@ -84,13 +87,13 @@ private:
     const BookingLayout& layout_;
     ExportResult result_;
     std::optional<StoredFiles> files_;
+    std::optional<CompanyFilter> company_;
     std::optional<DebtorAccounts> debtors_;
     std::vector<std::vector<DatevIssue>> refused_; // of each invoice that cannot be booked as it is
     std::vector<BookingRow> rows_;
     std::vector<ExportedDocument> documents_;
     std::vector<ExportedDocument> dunning_fees_;
     std::vector<std::string> sellers_; // each once
-    std::unordered_map<std::string, std::string> companies_; // by invoice, when only one shall be exported
     std::vector<std::string> of_no_company_;
 };
 
@@ -105,8 +108,8 @@ struct DatevFileNames {
 };
 DatevFileNames datev_file_names(const std::filesystem::path& target, bool enforce_buchungen_suffix = true);
 
-// The whole run with its files at the job's target. A blocked run writes none. `pack` may write a package
-// that belongs to it and answers its path.
+// The whole run with its files at the job's target, else in the usual export folder. A blocked run writes
+// none. `pack` may write a package that belongs to it and answers its path.
 using PackDatev = std::function<std::filesystem::path(const DatevExport&)>;
 ExportResult export_datev_extf700(
     const ExportJob& job, const DatevRunOptions& options = {}, const PackDatev& pack = {});

@@ -4,6 +4,7 @@
 #include "exports/lists/period_rows.h"
 #include "exports/runs/booked_invoices.h"
 #include "exports/runs/export_period.h"
+#include "exports/runs/left_out.h"
 #include "exports/runs/package.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
@@ -86,14 +87,19 @@ struct OpenSums {
     Decimal overdue;
 };
 
-OpenSums sum_open_items(std::span<const finance::OpenItem> items)
+// Those of the period that are left out were named with it.
+OpenSums sum_open_items(
+    const Period& period, std::span<const finance::OpenItem> items, std::vector<std::string>& left_out)
 {
     OpenSums sums;
     for (const auto& item : items)
-        if (!item.is_draft && is_in_euros(item.currency)) {
+        if (is_in_euros(item.currency)) {
             sums.all += item.payment.open();
             if (item.is_overdue())
                 sums.overdue += item.payment.open();
+        } else if (!is_in_period(period, item.date)) {
+            left_out.push_back("In den offenen Posten fehlt die Rechnung " + item.number + ": Sie lautet auf "
+                + item.currency + ".");
         }
     return sums;
 }
@@ -109,7 +115,7 @@ XlsxCell sum_cell(const Decimal& sum, size_t rows)
 ExportOutcome export_bank_transactions(const ExportJob& job, bool include_jsonl)
 {
     const auto folder = open_list_folder(job, "Banktransaktions_Export_", "Banktransaktions-Export");
-    const auto table = bank_transaction_table(bank_transactions_in_period(job));
+    const auto table = bank_transaction_table(job, bank_transactions_in_period(job));
     folder.add_text("bank_transactions.csv", to_csv(table));
     if (include_jsonl)
         folder.add_text("bank_transactions.jsonl", to_json_lines(table));
@@ -135,7 +141,7 @@ ExportOutcome export_payment_reconciliation(const ExportJob& job, bool)
 ExportOutcome export_open_items(const ExportJob& job, bool)
 {
     const auto folder = open_list_folder(job, "Offene_Posten_Export_", "Offene-Posten-Export");
-    const auto table = open_item_table(open_items_in_period(job));
+    const auto table = open_item_table(open_items_on_last_day(job));
     folder.add_text("offene_posten.csv", to_csv(table));
     ExportOutcome outcome{.path = folder.finish()};
     outcome.lines = {file_line(outcome, "Datei", "offene_posten.csv"), rows_line(table.rows.size())};
@@ -158,13 +164,13 @@ ExportOutcome export_dunning_overview(const ExportJob& job, bool include_xlsx)
 ExportOutcome export_period_overview(const ExportJob& job, bool)
 {
     const auto folder = open_list_folder(job, "Periodenuebersicht_Export_", "Periodenübersicht-Export");
-    ExportOutcome outcome;
+    ExportOutcome outcome{.missing = invoices_left_out(job)};
     const auto all = job.source.documents->list_invoices_for_archive_strict();
     const auto invoices = invoices_in_period(job);
     const auto issued = issued_in_euros(invoices, outcome.missing);
     const auto revenue = sum_revenue(job, all, issued, outcome.missing);
-    const auto items = open_items_in_period(job);
-    const auto open = sum_open_items(items);
+    const auto items = open_items_on_last_day(job);
+    const auto open = sum_open_items(job.period, items, outcome.missing);
     const auto final_count = std::ranges::count(invoices, "FINAL", &sales::ArchiveRow::status);
     const auto letters = letters_in_period(job).size();
 
@@ -203,7 +209,7 @@ ExportOutcome export_minimal_steuerberater(const ExportJob& job, bool)
         ListTable table;
     };
     std::vector<File> files = {{"rechnungen.csv", invoice_table(job)}, {"kunden.csv", std::move(customers)},
-        {"offene_posten.csv", open_item_table(open_items_in_period(job))}};
+        {"offene_posten.csv", open_item_table(open_items_on_last_day(job))}};
     const auto letters = letters_in_period(job);
 
     folder.add_text("README.md",
@@ -214,7 +220,8 @@ ExportOutcome export_minimal_steuerberater(const ExportJob& job, bool)
             "## Enthaltene Dateien\n- rechnungen.csv\n- kunden.csv\n- offene_posten.csv\n- README.md\n{}\n"
             "## Beträge\n"
             "- gross_amount: Summe der Rechnung; due_amount: was sie nach allen Abzügen fordert.\n"
-            "- revenue_amount: was sie zum Umsatz beiträgt. Nur diese Spalte ergibt als Summe den Umsatz.\n\n"
+            "- revenue_amount: was sie zum Umsatz beiträgt. Nur diese Spalte ergibt als Summe den Umsatz.\n"
+            "- offene_posten.csv: was am letzten Tag des Zeitraums offen war, auch aus früheren Monaten.\n\n"
             "## Abgrenzung\n"
             "- Unterschied zum Steuerberater-Komplettpaket: kein ZIP-Gesamtpaket mit "
             "Belegen/Manifesten/DATEV-Unterordnern.\n"
@@ -224,7 +231,7 @@ ExportOutcome export_minimal_steuerberater(const ExportJob& job, bool)
             letters.empty() ? "" : "- mahnuebersicht.csv (optional)\n"));
     if (!letters.empty())
         files.push_back({"mahnuebersicht.csv", letter_table(job, letters)});
-    ExportOutcome outcome;
+    ExportOutcome outcome{.missing = invoices_left_out(job)};
     for (const auto& file : files) {
         folder.add_text(file.name, to_csv(file.table));
         outcome.lines.push_back(fmt::format("{}: {} Zeilen", file.name, file.table.rows.size()));

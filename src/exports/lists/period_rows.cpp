@@ -3,13 +3,17 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "exports/runs/booked_invoices.h"
 #include "exports/runs/export_period.h"
+#include "exports/runs/left_out.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
 #include "finance/bank/bank_transactions.h"
+#include "finance/bank/transaction_list.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/preceding.h"
 #include "sales/store/document_reader.h"
+#include "sales/store/invoice_claims.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -20,34 +24,62 @@ namespace orvedo::exports {
 
 namespace {
 
-// Which invoices belong to the job's company; every one without such a choice.
-class CompanyFilter {
-public:
-    explicit CompanyFilter(const ExportJob& job) : wanted_(job.company_id)
-    {
-        if (!wanted_.empty())
-            companies_ = sales::read_invoice_companies(*job.source.documents);
-    }
-    bool takes(const std::string& invoice_id) const
-    {
-        const auto found = companies_.find(invoice_id);
-        return wanted_.empty() || (found != companies_.end() && found->second == wanted_);
-    }
+template <class Row>
+void sort_newest_first(std::vector<Row>& rows)
+{
+    std::ranges::stable_sort(rows, std::greater(), [](const Row& row) { return iso_day(row.date); });
+}
 
-private:
-    std::string wanted_;
-    std::unordered_map<std::string, std::string> companies_;
-};
-
-template <class Row, class Date, class Id>
-std::vector<Row> in_period(const ExportJob& job, std::vector<Row> rows, Date date, Id id)
+template <class Row, class Id>
+std::vector<Row> in_period(const ExportJob& job, std::vector<Row> rows, Id id)
 {
     const CompanyFilter company(job);
-    std::erase_if(rows,
-        [&](const Row& row) { return !is_in_period(job.period, row.*date) || !company.takes(row.*id); });
-    std::ranges::stable_sort(rows, std::greater(), [&](const Row& row) { return iso_day(row.*date); });
+    std::erase_if(
+        rows, [&](const Row& row) { return !is_in_period(job.period, row.date) || !company.takes(row.*id); });
+    sort_newest_first(rows);
     return rows;
 }
+
+// All of them, with their status at the end of the period.
+std::vector<sales::ArchiveRow> list_invoices(const ExportJob& job)
+{
+    auto invoices = job.source.documents->list_invoices_for_archive_strict();
+    if (job.period.last) {
+        const auto later
+            = sales::read_invoices_archived_after(*job.source.documents, to_iso(*job.period.last));
+        for (auto& row : invoices)
+            if (later.contains(row.id))
+                row.status = sales::DocumentStatus::FINAL;
+    }
+    return invoices;
+}
+
+// What was issued and paid by the end of the period.
+struct LastDay {
+    explicit LastDay(const ExportJob& job) : invoices(list_invoices(job))
+    {
+        const auto last = last_day(job.period);
+        if (!last.empty()) {
+            day = std::min(day, *job.period.last);
+            // Without a readable date nobody knows better: it counts.
+            std::erase_if(invoices, [&](const sales::ArchiveRow& row) { return iso_day(row.date) > last; });
+        }
+        received = sales::read_money_received(*job.source.store, invoices, last);
+    }
+
+    finance::InvoicePayments payments() const
+    {
+        return finance::read_invoice_payments(received, invoices, day);
+    }
+    std::vector<finance::OpenItem> open_items() const
+    {
+        return finance::list_open_items(received, invoices, {}, day);
+    }
+
+    Date day = today();
+    std::vector<sales::ArchiveRow> invoices;
+    sales::MoneyReceived received;
+};
 
 // Below zero for money that the customer gets.
 double due_amount(const finance::InvoicePayments& payments, const std::string& invoice_id)
@@ -59,31 +91,18 @@ double due_amount(const finance::InvoicePayments& payments, const std::string& i
     return (payment.is_refund ? -payment.amount : payment.amount).to_double();
 }
 
-class DunnedInvoices {
-public:
-    explicit DunnedInvoices(const ExportJob& job)
-    {
-        const auto all = job.source.documents->list_invoices_for_archive_strict();
-        payments_ = finance::read_invoice_payments(*job.source.store, all);
-        for (const auto& row : all)
-            currencies_.emplace(row.id, row.currency);
-    }
+double due_amount(const finance::InvoicePayments& payments, const finance::StoredLetter& letter)
+{
+    return payments.contains(letter.invoice_id) ? due_amount(payments, letter.invoice_id)
+                                                : letter.invoice_gross;
+}
 
-    double due(const finance::StoredLetter& letter) const
-    {
-        return payments_.contains(letter.invoice_id) ? due_amount(payments_, letter.invoice_id)
-                                                     : letter.invoice_gross;
-    }
-    std::string currency(const finance::StoredLetter& letter) const
-    {
-        const auto found = currencies_.find(letter.invoice_id);
-        return found == currencies_.end() ? "EUR" : text_or(found->second, "EUR");
-    }
-
-private:
-    finance::InvoicePayments payments_;
-    std::unordered_map<std::string, std::string> currencies_;
-};
+const char* state_code(finance::LinkState state)
+{
+    if (state == finance::LinkState::ignored)
+        return "IGNORED";
+    return state == finance::LinkState::linked ? "MAPPED" : "OPEN";
+}
 
 // How a person knows the document to which a payment belongs.
 class TargetNames {
@@ -116,20 +135,25 @@ private:
 
 std::vector<sales::ArchiveRow> invoices_in_period(const ExportJob& job)
 {
-    return in_period(job, job.source.documents->list_invoices_for_archive_strict(), &sales::ArchiveRow::date,
-        &sales::ArchiveRow::id);
+    return in_period(job, list_invoices(job), &sales::ArchiveRow::id);
 }
 
-std::vector<finance::OpenItem> open_items_in_period(const ExportJob& job)
+std::vector<finance::OpenItem> open_items_on_last_day(const ExportJob& job)
 {
-    return in_period(job, finance::OpenItems(*job.source.store, *job.source.documents).list(),
-        &finance::OpenItem::date, &finance::OpenItem::id);
+    auto items = LastDay(job).open_items();
+    const CompanyFilter company(job);
+    std::erase_if(items, [&](const finance::OpenItem& item) {
+        const bool is_paid = item.payment.status == finance::PaymentStatus::paid;
+        return item.is_draft || (is_paid && !is_in_period(job.period, item.date)) || !company.takes(item.id);
+    });
+    sort_newest_first(items);
+    return items;
 }
 
 std::vector<finance::StoredLetter> letters_in_period(const ExportJob& job)
 {
-    return in_period(job, finance::list_stored_letters(*job.source.store), &finance::StoredLetter::date,
-        &finance::StoredLetter::invoice_id);
+    return in_period(
+        job, finance::list_stored_letters(*job.source.store), &finance::StoredLetter::invoice_id);
 }
 
 database::Records bank_transactions_in_period(const ExportJob& job)
@@ -149,7 +173,7 @@ ListTable invoice_table(const ExportJob& job)
             "tax_amount", "gross_amount", "currency", "due_amount", "revenue_amount"},
         {}};
     const auto all = job.source.documents->list_invoices_for_archive_strict();
-    const auto payments = finance::read_invoice_payments(*job.source.store, all);
+    const auto payments = LastDay(job).payments();
     const BookedInvoices booked(job, all);
     for (const auto& row : invoices_in_period(job))
         table.rows.push_back({row.id, row.number, iso_day(row.date), row.customer_number, row.customer,
@@ -168,8 +192,7 @@ ListTable open_item_table(std::span<const finance::OpenItem> items)
         const auto& payment = item.payment;
         table.rows.push_back({item.id, item.number, item.customer, iso_day(item.date), item.due_date,
             item.gross.to_double(), payment.allocated.to_double(), payment.open().to_double(),
-            item.is_draft ? "Entwurf" : payment_code(payment.status), text_or(item.currency, "EUR"),
-            payment.amount.to_double()});
+            payment_code(payment.status), text_or(item.currency, "EUR"), payment.amount.to_double()});
     }
     return table;
 }
@@ -178,11 +201,11 @@ ListTable letter_table(const ExportJob& job, std::span<const finance::StoredLett
 {
     ListTable table{
         {"dunning_id", "invoice_number", "date", "customer", "amount", "status", "pdf_path", "currency"}, {}};
-    const DunnedInvoices invoices(job);
+    const auto payments = LastDay(job).payments();
     for (const auto& letter : letters)
-        table.rows.push_back({letter.id, fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number),
-            letter.date, letter.customer, invoices.due(letter), "Erstellt", letter.pdf_path,
-            invoices.currency(letter)});
+        table.rows.push_back(
+            {letter.id, fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number), letter.date,
+                letter.customer, due_amount(payments, letter), "Erstellt", letter.pdf_path, letter.currency});
     return table;
 }
 
@@ -192,30 +215,35 @@ ListTable dunning_overview_table(const ExportJob& job)
         {"invoice_id", "invoice_number", "customer", "invoice_date", "due_date", "dunning_level",
             "last_dunning_date", "gross_amount", "open_amount", "status", "currency", "due_amount"},
         {}};
-    const DunnedInvoices invoices(job);
+    const LastDay last(job);
+    const auto payments = last.payments();
     std::map<std::string, finance::OpenItem> items;
-    for (auto& item : finance::OpenItems(*job.source.store, *job.source.documents).list())
+    for (auto& item : last.open_items())
         items.emplace(item.id, item);
     for (const auto& letter : letters_in_period(job)) {
         const auto found = items.find(letter.invoice_id);
         const auto item = found == items.end() ? finance::OpenItem() : found->second; // else it is closed
         table.rows.push_back({letter.invoice_id, letter.invoice_number, letter.customer, iso_day(item.date),
             item.due_date, std::to_string(letter.stage), letter.date, letter.invoice_gross,
-            item.payment.open().to_double(), "Erstellt", invoices.currency(letter), invoices.due(letter)});
+            item.payment.open().to_double(), "Erstellt", letter.currency, due_amount(payments, letter)});
     }
     return table;
 }
 
-ListTable bank_transaction_table(const database::Records& transactions)
+ListTable bank_transaction_table(const ExportJob& job, const database::Records& transactions)
 {
     ListTable table{
         {"tx_id", "date", "amount", "currency", "direction", "counterparty", "purpose", "status"}, {}};
+    std::unordered_map<long long, finance::LinkState> states;
+    for (const auto& row : finance::list_transactions(*job.source.store))
+        states.emplace(row.id, finance::link_state(row));
     for (const auto& each : transactions) {
         const auto amount = number_at(each, "amount");
         table.rows.push_back({text_at(each, "id"), text_at(each, "booking_date"), amount,
             text_or(text_at(each, "currency"), "EUR"),
             text_or(text_at(each, "direction"), amount < 0.0 ? "debit" : "credit"),
-            text_at(each, "counterparty_name"), text_at(each, "purpose"), text_at(each, "status")});
+            text_at(each, "counterparty_name"), text_at(each, "purpose"),
+            state_code(states[get(each, "id").get<long long>()])});
     }
     return table;
 }

@@ -21,14 +21,14 @@ namespace {
 
 ListTable journal_table(std::span<const sales::ArchiveRow> rows, bool as_numbers)
 {
-    ListTable table{{"doc_id", "number", "date", "customer", "amount", "status", "due_date"}, {}};
+    ListTable table{{"doc_id", "number", "date", "customer", "amount", "status", "due_date", "currency"}, {}};
     if (as_numbers)
-        table.columns = {"Doc-ID", "Nummer", "Datum", "Kunde", "Betrag", "Status", "Fällig"};
+        table.columns = {"Doc-ID", "Nummer", "Datum", "Kunde", "Betrag", "Status", "Fällig", "Währung"};
     for (const auto& row : rows) {
         const auto amount = signed_amount(row, row.amount);
         table.rows.push_back({row.id, row.number, row.date, row.customer,
             as_numbers ? XlsxCell(amount) : XlsxCell(Decimal::from_double(amount).to_fixed(2)), row.status,
-            row.due_date});
+            row.due_date, text_or(row.currency, "EUR")});
     }
     return table;
 }
@@ -47,7 +47,8 @@ std::vector<sales::ArchiveRow> journal_rows(
             .date = letter.date,
             .customer = letter.customer,
             .amount = letter.invoice_gross,
-            .status = "Erstellt"};
+            .status = "Erstellt",
+            .currency = letter.currency};
         if (archive_filter_matches(row, filter))
             rows.push_back(std::move(row));
     }
@@ -57,11 +58,6 @@ std::vector<sales::ArchiveRow> journal_rows(
 constexpr std::pair<const char*, const char*> CUSTOMER_HEADINGS[] = {{"customer_number", "Kundennummer"},
     {"name", "Name"}, {"street", "Straße"}, {"zip", "PLZ"}, {"city", "Stadt"}, {"country", "Land"},
     {"vat_id", "USt-ID"}, {"tax_no", "Steuernr."}, {"email", "E-Mail"}, {"phone", "Telefon"}};
-
-std::filesystem::path usual_target(const ExportJob& job, const std::string& name)
-{
-    return get_default_export_dir(job.source.settings) / to_path(name + file_stamp() + ".csv");
-}
 
 bool is_spreadsheet(const std::filesystem::path& target)
 {
@@ -153,7 +149,7 @@ ExportOutcome export_journal(
 {
     auto job = given;
     if (job.target.empty())
-        job.target = usual_target(job, "export_journal_" + doc_type + "_");
+        job.target = usual_target(job.source.settings, "export_journal_" + doc_type + "_");
     const auto rows = journal_rows(job, doc_type, filter);
     if (is_spreadsheet(job.target))
         write_spreadsheet(job, journal_table(rows, true), "Journal");
@@ -166,7 +162,7 @@ ExportOutcome export_customers(const ExportJob& given, CustomerFields fields)
 {
     auto job = given;
     if (job.target.empty())
-        job.target = usual_target(job, "export_kunden_");
+        job.target = usual_target(job.source.settings, "export_kunden_");
     auto table = customer_table(load_customers(job.source), fields);
     if (!is_spreadsheet(job.target)) {
         write_plain_csv(job, table);

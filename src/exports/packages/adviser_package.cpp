@@ -39,10 +39,10 @@ constexpr const char* FAILED = "DATEV_EXPORT_FAILED";
 // The DATEV part: it never keeps the rest from being packed.
 class DatevPart {
 public:
-    DatevPart(const ExportJob& job, const Package& root)
+    DatevPart(const ExportJob& job, const std::string& mandant_label, const Package& root)
     {
         try {
-            run_ = std::make_unique<DatevExport>(job);
+            run_ = std::make_unique<DatevExport>(job, DatevRunOptions{.mandant_label = mandant_label});
             if (run_->is_blocked()) {
                 const auto& result = run_->complete();
                 blockers_ = result.blockers;
@@ -119,15 +119,15 @@ std::string summary_notes(const ExportJob& job, const DatevPart& datev)
     return text;
 }
 
-std::string readme(const ExportJob& job, const DatevPart& datev)
+std::string readme(const ExportJob& job, const std::string& company_line, const DatevPart& datev)
 {
     auto text
         = fmt::format("# Steuerberater-Komplettpaket\n\n"
                       "Dieses Paket ist der neutrale Hauptexport für die periodische Übergabe an den "
-                      "Steuerberater.\nZeitraum: {}\n\n## Enthaltene Hauptbereiche\n- outgoing/invoices\n"
+                      "Steuerberater.\nZeitraum: {}\n{}\n## Enthaltene Hauptbereiche\n- outgoing/invoices\n"
                       "- incoming/docs\n- banking/transactions\n- banking/links\n- reports\n- manifest\n\n"
                       "## DATEV-Unterordner\n",
-            shown_period(job.period));
+            shown_period(job.period), company_line.empty() ? "" : company_line + "\n");
     if (datev.is_included())
         return text + "DATEV wurde automatisch mitgeliefert (Preflight ohne Blocker).\n";
     return text
@@ -146,7 +146,7 @@ Json issues_as_json(const std::vector<DatevIssue>& issues)
 // The open items under the names that this report has always had.
 ListTable open_item_report(const ExportJob& job)
 {
-    auto table = open_item_table(open_items_in_period(job));
+    auto table = open_item_table(open_items_on_last_day(job));
     table.columns = {"invoice_id", "invoice_number", "customer", "invoice_date", "due_date", "gross",
         "allocated", "open_amount", "status", "currency", "due_amount"};
     return table;
@@ -167,21 +167,22 @@ ListTable dunning_report(const ExportJob& job)
 
 }
 
-ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job)
+ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job, const std::string& mandant_label)
 {
+    const auto company_line = mandant_label.empty() ? "" : "Firma: " + mandant_label;
     const auto started_at = local_now_iso();
     const auto target = zip_path(job.target);
     const Package package(Package::Form::zip, target, job);
     const auto root = package.below(top_folder_name(target));
 
-    DatevPart datev(job, root);
+    DatevPart datev(job, mandant_label, root);
     BelegpaketExporter documents(job, root);
     documents.add_banking();
     root.add_text("reports/report_open_items.csv", to_csv(open_item_report(job)));
     root.add_text("reports/report_dunning_overview.csv", to_csv(dunning_report(job)));
     documents.add_documents(); // last: the entries of many files need memory until the end
     root.add_text("reports/report_summary.md", documents.summary() + summary_notes(job, datev));
-    root.add_text("README.md", readme(job, datev));
+    root.add_text("README.md", readme(job, company_line, datev));
     add_package_overview(root, job.period, CATEGORIES, DESCRIPTIONS);
 
     const auto& counts = documents.counts();
@@ -210,6 +211,8 @@ ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job)
             fmt::format("DATEV-Blocker: {}", datev.blockers().size())},
         .missing = documents.missing(),
         .warnings = warnings_for_user(datev.warnings())};
+    if (!company_line.empty())
+        outcome.lines.insert(outcome.lines.begin(), company_line);
     for (const auto& issue : datev.blockers())
         outcome.lines.push_back(fmt::format("- [{}] {}", text_or(issue.code, "?"), issue.message));
     // Who has entered no numbers for it expects no bookings.

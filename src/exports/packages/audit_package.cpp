@@ -18,6 +18,7 @@
 
 #include <fmt/format.h>
 #include <functional>
+#include <set>
 
 namespace orvedo::exports {
 
@@ -118,10 +119,13 @@ public:
             if (!each.is_included())
                 outcome.missing.emplace_back(each.label);
         }
+        std::set<std::string> named; // two parts may lack the same
         for (auto& part : parts_) {
             part.report.target = path;
             ExportProtocolWriter(job_.source).write_protocol(part.report);
-            std::ranges::move(part.outcome.missing, std::back_inserter(outcome.missing));
+            for (auto& name : part.outcome.missing)
+                if (named.insert(name).second)
+                    outcome.missing.push_back(std::move(name));
         }
         return outcome;
     }

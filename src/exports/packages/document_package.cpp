@@ -5,6 +5,7 @@
 #include "exports/packages/package_manifest.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/file_names.h"
+#include "exports/runs/left_out.h"
 #include "exports/runs/protocol.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
@@ -133,8 +134,8 @@ CheckedPayments check_payments(
             checked.missing.rows.push_back({id, date, amount, currency_of(row), direction_of(row),
                 token(partner, "redacted"), "redacted", "NO_LINK", "MANUAL_REVIEW"});
         if (payment.is_unmatched())
-            checked.unmatched.rows.push_back({id, date, amount, currency_of(row), partner,
-                text_at(row, "purpose"), text_at(row, "status")});
+            checked.unmatched.rows.push_back(
+                {id, date, amount, currency_of(row), partner, text_at(row, "purpose"), "OPEN"});
         if (payment.linked > payment.amount + CENT + 1e-9)
             checked.conflicts.rows.push_back({id, "LINK_SUM_MISMATCH",
                 fmt::format("allocated_abs={} > tx_abs={}", fixed_text(payment.linked, 2),
@@ -168,8 +169,7 @@ void BelegpaketExporter::add_documents()
 {
     files_.emplace(job_.source);
     const auto invoices = invoices_in_period(job_);
-    counts_.outgoing = invoices.size();
-    counts_.incoming = incoming_.size();
+    warnings_ = missing_ = invoices_left_out(job_);
     const auto total = invoices.size() + incoming_.size();
     size_t done = 0;
     for (const auto& invoice : invoices) {
@@ -199,6 +199,7 @@ void BelegpaketExporter::add_outgoing(const sales::ArchiveRow& invoice)
     if (file || sales::is_issued(invoice.status)) // a draft needs none
         name_missing("Rechnung " + invoice.number, invoice.snapshot_id, file.has_value());
     if (file) {
+        ++counts_.outgoing;
         root_.add_file(fmt::format("outgoing/invoices/{}__{}__{}__{}{}", begin, token(invoice.date, "date"),
                            token(fixed_text(invoice.amount, 2), "0.00"), token(invoice.currency, "EUR"),
                            from_path(file->extension())),
@@ -223,6 +224,7 @@ void BelegpaketExporter::add_incoming(const Json& document)
             + (vendor.empty() ? "" : " (" + vendor + ")"),
         id, file.has_value());
     if (file) {
+        ++counts_.incoming;
         // The store keeps pictures without their type.
         const auto original = to_path(text_at(document, "source_filename")).extension();
         const auto extension
@@ -245,7 +247,7 @@ void BelegpaketExporter::add_banking()
 {
     const auto transactions = bank_transactions_in_period(job_);
     counts_.bank_tx = transactions.size();
-    auto table = bank_transaction_table(transactions);
+    auto table = bank_transaction_table(job_, transactions);
     for (size_t i = 0; i < table.rows.size(); ++i)
         table.rows[i][4] = direction_of(transactions[i]);
     root_.add_text("banking/transactions/bank_transactions.csv", to_csv(table));
@@ -374,8 +376,11 @@ DocumentPackagePreview preview_document_package(const ExportJob& job)
     DocumentPackagePreview preview;
     const auto transactions = bank_transactions_in_period(job);
     const auto links = finance::BankLinks(*job.source.store).get_links_by_bank_tx();
-    preview.counts.outgoing = invoices_in_period(job).size();
-    preview.counts.incoming = incoming_in_period(job).size();
+    const StoredFiles files(job.source);
+    for (const auto& invoice : invoices_in_period(job))
+        preview.counts.outgoing += files.outgoing_file(invoice).has_value();
+    for (const auto& document : incoming_in_period(job))
+        preview.counts.incoming += received_file(files, text_at(document, "id")).has_value();
     preview.counts.bank_tx = transactions.size();
     size_t covered = 0;
     for (const auto& payment : payments_with_links(transactions, links)) {

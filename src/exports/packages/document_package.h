@@ -12,7 +12,7 @@
 namespace orvedo::exports {
 
 struct DocumentPackageCounts {
-    size_t outgoing = 0;
+    size_t outgoing = 0; // whose file is inside
     size_t incoming = 0;
     size_t bank_tx = 0;
     size_t links = 0;
@@ -34,7 +34,7 @@ public:
 
     const DocumentPackageCounts& counts() const { return counts_; }
     const std::vector<std::string>& warnings() const { return warnings_; }
-    // The documents without a file, for the user.
+    // The documents that are not inside, for the user.
     const std::vector<std::string>& missing() const { return missing_; }
     const std::vector<std::string>& reports() const { return reports_; }
     const Json& links() const { return links_; }

@@ -1,5 +1,6 @@
 #include "exports/packages/selection_package.h"
 
+#include "database/failure_text.h"
 #include "exports/runs/file_names.h"
 #include "exports/runs/package.h"
 #include "exports/runs/stored_files.h"
@@ -61,7 +62,10 @@ public:
         root_.add_text(text_at(paths, "snapshot"), to_pretty_json(*snapshot));
         const auto damaged = files_.damaged(snapshot_id);
         if (include_pdf_) {
-            if (const auto pdf = files_.pdf(doc_type_, id, snapshot_id)) {
+            auto pdf = files_.artifact(snapshot_id, sales::KIND_PDF); // the hybrid one has a place of its own
+            if (!pdf)
+                pdf = files_.pdf(doc_type_, id, snapshot_id);
+            if (pdf) {
                 paths["pdf"] = "pdf/" + base + ".pdf";
                 root_.add_file(text_at(paths, "pdf"), *pdf);
             } else {
@@ -88,7 +92,15 @@ public:
         return true;
     }
 
+    void add_failed(const std::string& id, const std::string& reason)
+    {
+        items_.push_back({{"doc_id", id}, {"error", reason}, {"exported", false}});
+        missing_.push_back("Dokument " + id + ": " + reason);
+        ++failed_;
+    }
+
     Json take_items() { return std::move(items_); }
+    size_t failed() const { return failed_; }
     // Files of the documents that were added.
     const std::vector<std::string>& missing() const { return missing_; }
 
@@ -140,6 +152,7 @@ private:
     NameRegistry names_;
     Json items_ = Json::array();
     std::vector<std::string> missing_;
+    size_t failed_ = 0;
 };
 
 }
@@ -163,10 +176,16 @@ ExportOutcome export_belegpaket_zip(const ExportJob& job, const std::string& doc
     ExportOutcome outcome;
     for (size_t i = 0; i < ids.size(); ++i) {
         job.report("Belege werden gesammelt", i, ids.size());
-        if (!documents.add(ids[i]))
-            outcome.missing.push_back("Dokument " + ids[i]);
+        try {
+            if (!documents.add(ids[i]))
+                outcome.missing.push_back("Dokument " + ids[i]);
+        } catch (const ExportCancelled&) {
+            throw;
+        } catch (const std::exception& error) { // the target is written in the end
+            documents.add_failed(ids[i], database::describe_failure(error));
+        }
     }
-    const auto written = ids.size() - outcome.missing.size();
+    const auto written = ids.size() - outcome.missing.size() - documents.failed();
     outcome.missing.insert(outcome.missing.end(), documents.missing().begin(), documents.missing().end());
     root.add_text("export_manifest.json",
         to_pretty_json({{"export_time", started_at}, {"tool_version", EXPORT_TOOL_VERSION},

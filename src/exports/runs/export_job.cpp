@@ -6,6 +6,7 @@
 #include "foundation/settings/binding_context.h"
 #include "foundation/settings/mode_paths.h"
 #include "foundation/settings/settings_store.h"
+#include "foundation/time.h"
 #include "platform/file.h"
 
 namespace orvedo::exports {
@@ -52,6 +53,11 @@ std::filesystem::path get_default_export_dir(const Json& settings)
             return folder;
     }
     return get_exports_root();
+}
+
+std::filesystem::path usual_target(const Json& settings, const std::string& begin)
+{
+    return get_default_export_dir(settings) / to_path(begin + file_stamp() + ".csv");
 }
 
 }

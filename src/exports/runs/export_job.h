@@ -70,5 +70,7 @@ ExportSource open_export_source(std::shared_ptr<database::SQLiteStore> store,
 // Where files go that nobody has chosen a place for: a folder of the settings, else the program's own. It
 // need not exist.
 std::filesystem::path get_default_export_dir(const Json& settings);
+// A file there, named with the time: "<begin>20260131_120000.csv".
+std::filesystem::path usual_target(const Json& settings, const std::string& begin);
 
 }

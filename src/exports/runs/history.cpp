@@ -8,6 +8,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 
 #include <algorithm>
 #include <fmt/chrono.h>
@@ -358,7 +359,18 @@ std::vector<ExportRun> ExportHistoryService::list_export_runs(size_t limit) cons
         });
     }
     add("export_history.json", read_history_file);
-    add("Exportordnern", [&] { return read_export_folders(export_root_); });
+    // Most folders are the target of a run that is known already.
+    std::set<fs::path> targets;
+    for (const auto& run : runs)
+        if (!run.target_path.empty())
+            targets.insert(platform::canonical_path(to_path(run.target_path)));
+    add("Exportordnern", [&] {
+        auto folders = read_export_folders(export_root_);
+        std::erase_if(folders, [&](const ExportRun& folder) {
+            return targets.contains(platform::canonical_path(to_path(folder.report_path)));
+        });
+        return folders;
+    });
 
     std::ranges::stable_sort(runs, std::ranges::greater(), &ExportRun::created_at);
     if (runs.size() > limit)

@@ -75,10 +75,11 @@ std::optional<fs::path> StoredFiles::outgoing_file(const sales::ArchiveRow& row)
 std::optional<fs::path> StoredFiles::pdf(
     const std::string& doc_type, const std::string& doc_id, const std::string& snapshot_id) const
 {
-    for (const auto* kind : {sales::KIND_PDF, sales::KIND_ZUGFERD_HYBRID_PDF})
+    constexpr const char* KINDS[] = {sales::KIND_ZUGFERD_HYBRID_PDF, sales::KIND_PDF};
+    for (const auto* kind : KINDS)
         if (auto file = artifact(snapshot_id, kind))
             return file;
-    for (const auto* kind : {sales::KIND_PDF, sales::KIND_ZUGFERD_HYBRID_PDF})
+    for (const auto* kind : KINDS)
         if (const auto* found = find(snapshot_id, kind); found && found->state == State::damaged)
             return std::nullopt; // an older place would lead to the same file
     if (doc_type == "DUNNING") {

@@ -20,9 +20,9 @@ class StoredFiles {
 public:
     explicit StoredFiles(const ExportSource& source);
 
-    // What went to the customer: the PDF, the hybrid PDF, a PDF of an older version, else the XRechnung.
+    // What went to the customer: the hybrid PDF, the PDF, a PDF of an older version, else the XRechnung.
     std::optional<std::filesystem::path> outgoing_file(const sales::ArchiveRow& row) const;
-    // The PDF alone, for any type of document. A dunning letter's id is that of its event.
+    // The same without the XRechnung, for any type of document. A dunning letter's id is that of its event.
     std::optional<std::filesystem::path> pdf(
         const std::string& doc_type, const std::string& doc_id, const std::string& snapshot_id) const;
     // The owner is a snapshot id or the id of a received document; the kinds are those of the artifact store.

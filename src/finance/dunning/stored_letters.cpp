@@ -11,7 +11,7 @@ std::vector<StoredLetter> list_stored_letters(const database::SQLiteStore& store
 {
     const auto sql = "SELECT e.id, e.stage, substr(e.created_at, 1, 10) AS day, e.note, e.artifact_ref_pdf, "
         + dunned_invoice_sql("e.invoice_id")
-        + " AS invoice, s.document_number, s.customer_name, s.gross_total FROM dunning_events e"
+        + " AS invoice, s.document_number, s.customer_name, s.gross_total, s.currency FROM dunning_events e"
           " LEFT JOIN snapshots s ON s.doc_type = 'INVOICE' AND s.doc_id = "
         + dunned_invoice_sql("e.invoice_id")
         + " WHERE e.action = 'GENERATED' ORDER BY e.created_at DESC, e.id DESC";
@@ -27,6 +27,7 @@ std::vector<StoredLetter> list_stored_letters(const database::SQLiteStore& store
             .date = text_at(row, "day"),
             .customer = text_or(text_at(row, "customer_name"), "Unbekannt"),
             .invoice_gross = number_at(row, "gross_total"),
+            .currency = text_or(text_at(row, "currency"), "EUR"),
             .fee = is_empty(fee) ? std::nullopt : std::optional(as_number(fee)),
             .pdf_path = text_at(row, "artifact_ref_pdf")});
     }

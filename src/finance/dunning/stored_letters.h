@@ -17,6 +17,7 @@ struct StoredLetter {
     std::string date; // 2026-01-31
     std::string customer;
     double invoice_gross = 0.0;
+    std::string currency = "EUR"; // of the invoice
     std::optional<double> fee; // as the letter asked for it; unset for older letters
     std::string pdf_path; // as stored: check it before opening
 };

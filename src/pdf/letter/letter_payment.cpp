@@ -96,23 +96,16 @@ struct Demand {
     bool may_be_scanned = false;
 };
 
-Demand refund(const LetterSource& source, const Decimal& amount)
-{
-    if (trimmed_at(source.document, "buyer.bank_iban").empty())
-        return {"PAYMENT_REFUND"};
-    return {"PAYMENT_REFUND_TRANSFER", refund_rows(source, amount)};
-}
-
 Demand demand_of(const LetterSource& source)
 {
-    const auto amount = due_amount(source);
+    const auto due = due_amount(source);
     if (source.kind == LetterKind::dunning)
-        return {"PAYMENT_DUNNING", transfer_rows(source, amount), true};
-    if (amount.is_negative() || source.credits())
-        return refund(source, amount.is_negative() ? -amount : amount);
-    const auto total = decimal_at(source.document, "amounts.total_gross");
-    if (amount.is_zero())
-        return {total.is_zero() ? "PAYMENT_NOTHING_DUE" : "PAYMENT_SETTLED"};
+        return {"PAYMENT_DUNNING", transfer_rows(source, due), true};
+    const auto amount = due.is_negative() ? -due : due;
+    if (const auto reason = sales::nothing_to_pay(source.document); reason == "PAYMENT_REFUND_TRANSFER")
+        return {reason, refund_rows(source, amount)};
+    else if (!reason.empty())
+        return {reason};
     switch (sales::payment_way(sales::document_payment_means(source.document))) {
     case sales::PaymentWay::direct_debit:
         return {"PAYMENT_DEBIT", direct_debit_rows(source, amount)};
@@ -124,8 +117,8 @@ Demand demand_of(const LetterSource& source)
     }
     if (iban_of(source).empty())
         return {"PAYMENT_WITHOUT_ACCOUNT", transfer_rows(source, amount)};
-    return {
-        amount == total ? "PAYMENT_TRANSFER" : "PAYMENT_TRANSFER_OPEN", transfer_rows(source, amount), true};
+    const bool is_whole = due == decimal_at(source.document, "amounts.total_gross");
+    return {is_whole ? "PAYMENT_TRANSFER" : "PAYMENT_TRANSFER_OPEN", transfer_rows(source, amount), true};
 }
 
 Json payment_block(const LetterSource& source)
@@ -156,7 +149,7 @@ Json payment_schedule(const LetterSource& source)
 
 void add_letter_payment(Json& letter, const LetterSource& source)
 {
-    if (source.cancels()) // there is nothing to pay
+    if (source.cancels() && !sales::nothing_to_pay(source.document).empty()) // the closing says so
         return;
     if (source.kind == LetterKind::invoice || source.kind == LetterKind::dunning)
         letter["payment"] = payment_block(source);

@@ -2,6 +2,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/letter_parts.h"
 #include "pdf/letter/payment_context.h"
+#include "sales/document/payment_means.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -36,11 +37,16 @@ std::string in_words(const std::smatch& discount, const LetterLanguage& language
     return base ? replace_all(text, "{amount}", language.money(*base, currency)) : text;
 }
 
-// A plain transfer goes without saying where the letter asks for one.
-bool is_plain_transfer(const std::string& method)
+// A plain transfer goes without saying on an invoice, which asks for it, and is wrong beside a direct debit.
+std::string payment_method(const LetterSource& source)
 {
-    const auto words = to_upper(method);
-    return words.find("ÜBERWEISUNG") != std::string::npos || words.find("TRANSFER") != std::string::npos;
+    auto method = source.text("terms.payment.method");
+    if (!sales::is_plain_transfer(method))
+        return method;
+    const auto way = sales::payment_way(sales::document_payment_means(source.document));
+    return source.kind == LetterKind::invoice || way != sales::PaymentWay::transfer
+        ? std::string()
+        : source.t("TERMS_TRANSFER");
 }
 
 }
@@ -71,19 +77,19 @@ void add_letter_terms(Json& letter, const LetterSource& source)
     LabelledRows rows(source);
     const bool is_invoice = source.kind == LetterKind::invoice;
     const bool has_schedule = !list_at(source.document, "prepayments").empty();
-    const auto method = source.text("terms.payment.method");
+    const bool is_settled = is_invoice && !sales::nothing_to_pay(source.document).empty();
     // An invoice names the day itself, and its payment block the terms.
-    if (!is_invoice || resolve_due_date(source.document).empty())
+    if (!is_settled && (!is_invoice || resolve_due_date(source.document).empty()))
         rows.add("LABEL_TERMS_DAYS", payment_days(source));
-    if (!is_invoice || !is_plain_transfer(method))
-        rows.add("LABEL_TERMS_METHOD", is_plain_transfer(method) ? source.t("TERMS_TRANSFER") : method);
-    if (!has_schedule)
+    if (!is_settled)
+        rows.add("LABEL_TERMS_METHOD", payment_method(source));
+    if (!is_invoice && !has_schedule)
         rows.add("LABEL_TERMS_ADVANCE", advance(source));
     if (!is_invoice)
         rows.add("LABEL_TERMS", payment_terms(source));
     rows.add("LABEL_TERMS_DELIVERY", source.text("terms.delivery_terms"));
     rows.add("LABEL_INCOTERMS", source.text("terms.incoterms_code"));
-    const bool corrects = source.cancels() || source.credits();
+    const bool corrects = is_settled && (source.cancels() || source.credits());
     letter["terms"] = corrects || source.kind == LetterKind::dunning ? Json::array() : rows.take();
 }
 

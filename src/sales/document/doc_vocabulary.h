@@ -49,6 +49,16 @@ inline constexpr std::array<Label, 15> PAYMENT_MEANS_LABELS_DE{{
     {"ZZZ", "Sonstiges / Vereinbart"},
 }};
 
+// UNTDID 5305, as far as positions are offered them.
+inline constexpr std::array<Label, 6> VAT_CATEGORY_LABELS_DE{{
+    {"S", "mit MwSt"},
+    {"Z", "Steuersatz 0 %, etwa Solaranlagen"},
+    {"E", "steuerfrei, mit Grund"},
+    {"AE", "der Kunde schuldet die Steuer (Reverse Charge, § 13b)"},
+    {"K", "Lieferung an eine Firma in einem anderen EU-Land"},
+    {"G", "Ausfuhr in ein Land außerhalb der EU"},
+}};
+
 // The key as it stands in the table, whatever its case and blanks; the first key for an unknown one.
 std::string invoice_variant_key(std::string_view text);
 std::string storno_mode_key(std::string_view text);

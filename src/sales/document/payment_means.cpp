@@ -4,6 +4,9 @@
 #include "foundation/matching.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/invoice_kind.h"
+#include "sales/document/preceding.h"
+#include "sales/document/settlement.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -32,6 +35,15 @@ constexpr std::string_view DIRECT_DEBITS[] = {"49", "59"};
 constexpr std::string_view CARDS[] = {"48", "54", "55"};
 constexpr std::string_view AGREED[] = {"10", "20", "31", "57", "68", "97"};
 
+constexpr std::string_view PLAIN_TRANSFERS[]
+    = {"überweisung", "sepa-überweisung", "sepa überweisung", "banküberweisung", "transfer", "bank transfer",
+        "credit transfer", "sepa transfer", "sepa credit transfer", "payment method bank transfer"};
+
+std::string in_words(std::string_view text)
+{
+    return to_lower(replace_all(trimmed(text), "_", " "));
+}
+
 bool is_code(const std::string& text)
 {
     const auto is_digit = [](char letter) { return letter >= '0' && letter <= '9'; };
@@ -51,7 +63,7 @@ std::string known_code(std::string_view text)
     for (const auto& means : PAYMENT_MEANS_LABELS_DE)
         if (equals_ignoring_case(before_dash, means.text))
             return means.key;
-    const auto words = fmt::format(" {} ", to_lower(replace_all(before_dash, "_", " ")));
+    const auto words = fmt::format(" {} ", in_words(before_dash));
     const auto word = std::ranges::find_if(
         WORDS, [&](const Word& entry) { return words.find(entry.text) != std::string::npos; });
     return word == std::end(WORDS) ? std::string() : word->code;
@@ -79,6 +91,26 @@ PaymentWay payment_way(std::string_view code)
     if (std::ranges::count(CARDS, code) > 0)
         return PaymentWay::card;
     return std::ranges::count(AGREED, code) > 0 ? PaymentWay::agreed : PaymentWay::transfer;
+}
+
+bool is_plain_transfer(std::string_view text)
+{
+    return std::ranges::count(PLAIN_TRANSFERS, in_words(text)) > 0;
+}
+
+std::string_view nothing_to_pay(const Json& invoice)
+{
+    const auto kind = resolve_invoice_kind(invoice);
+    if (kind.variant == "CANCELLATION_INVOICE") // whoever loses a credit owes the money again
+        return text_at(invoice, PrecedingEffect::PATH) == PrecedingEffect::RESTORES ? ""
+                                                                                    : "PAYMENT_NOTHING_DUE";
+    const auto settlement = settle(invoice);
+    const auto due = settlement.amount_due().rounded();
+    if (due.is_negative() || kind.is_credit_note)
+        return trimmed_at(invoice, "buyer.bank_iban").empty() ? "PAYMENT_REFUND" : "PAYMENT_REFUND_TRANSFER";
+    if (!due.is_zero())
+        return {};
+    return settlement.total.is_zero() ? "PAYMENT_NOTHING_DUE" : "PAYMENT_SETTLED";
 }
 
 }

@@ -23,4 +23,11 @@ enum class PaymentWay {
 
 PaymentWay payment_way(std::string_view code);
 
+// "SEPA-Überweisung", "BANK_TRANSFER": says nothing where a transfer is asked for, and is wrong elsewhere.
+bool is_plain_transfer(std::string_view text);
+
+// Which text of the catalogue says that the customer of an invoice pays nothing, and why; empty where he has
+// to.
+std::string_view nothing_to_pay(const Json& invoice);
+
 }

@@ -27,7 +27,7 @@ constexpr const char* UNREADABLE_PRICE = "unreadable_price";
 constexpr Unit UNIT_CODES[] = {{"Stk", "C62"}, {"Stück", "C62"}, {"Pauschal", "C62"}, {"Pauschale", "C62"},
     {"Psch", "C62"}, {"pausch", "C62"}, {"Std", "HUR"}, {"Std.", "HUR"}, {"Tag", "DAY"}, {"Tg", "DAY"},
     {"Nacht", "NAR"}, {"Monat", "MON"}, {"Jahr", "ANN"}, {"m", "MTR"}, {"m²", "MTK"}, {"m³", "MTQ"},
-    {"kg", "KGM"}, {"km", "KMT"}, {"l", "LTR"}};
+    {"kg", "KGM"}, {"km", "KMT"}, {"kWh", "KWH"}, {"l", "LTR"}};
 
 // The first unit of a code is the one shown for it.
 const char* display_of(std::string_view code)

@@ -37,8 +37,7 @@ struct PositionRow {
 };
 
 inline constexpr std::array UNIT_VALUES{"Stk", "Stück", "Std", "Std.", "Tag", "Tg", "Nacht", "Monat", "Jahr",
-    "Pauschal", "Pauschale", "Psch", "m", "m²", "m³", "kg", "km", "l"};
-inline constexpr std::array VAT_CATEGORIES{"S", "Z", "E", "AE", "K", "G"};
+    "Pauschal", "Pauschale", "Psch", "m", "m²", "m³", "kg", "km", "kWh", "l"};
 
 // E, G, K, Z and AE: no tax, but a reason.
 bool is_exempt_category(std::string_view vat_category);

@@ -1,6 +1,8 @@
 #include "sales/document/tax_hints.h"
 
+#include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/stored_number.h"
 
 #include <algorithm>
 
@@ -11,12 +13,43 @@ namespace {
 constexpr std::string_view EU_COUNTRIES[] = {"AT", "BE", "BG", "CY", "CZ", "DE", "DK", "EE", "ES", "FI", "FR",
     "GR", "HR", "HU", "IE", "IT", "LT", "LU", "LV", "MT", "NL", "PL", "PT", "RO", "SE", "SI", "SK"};
 
+// A small business has no VAT to leave out: what it sells is exempt, unless its category says more.
+constexpr std::string_view WITHOUT_VAT[] = {"E", "AE", "K", "G", "O"};
+
+constexpr const char* RATES[] = {"tax_rate", "vat_rate", "vatrate"};
+
+std::string category_of_sentence(const Json& document)
+{
+    const auto has = [&](const char* path) { return !trimmed_at(document, path).empty(); };
+    if (has("texts.reverse_charge_note"))
+        return "AE";
+    if (has("texts.export_note"))
+        return "G";
+    return has("texts.small_business_note") ? "E" : "S";
+}
+
 }
 
 bool is_other_eu_country(std::string_view country_code)
 {
     const auto country = to_upper(trimmed(country_code));
     return country != "DE" && std::ranges::count(EU_COUNTRIES, country) > 0;
+}
+
+std::string vat_category_of(const Json& item, const Json& document)
+{
+    const auto category = to_upper(trimmed(
+        first_text(item, {"tax_category_code", "vat_category_code", "vat_category", "tax_category"})));
+    if (stored_flag(get_path(document, "seller.small_business")))
+        return std::ranges::count(WITHOUT_VAT, category) > 0 ? category : "E";
+    const bool is_taxed = std::ranges::any_of(
+        RATES, [&](const char* key) { return !stored_number(get(item, key)).value_or(Decimal()).is_zero(); });
+    if (is_taxed || (!category.empty() && category != "S"))
+        return text_or(category, "S");
+    const bool has_own_reason
+        = !trimmed(first_text(item, {"vat_exempt_reason_text", "exempt_reason", "vat_exemption_reason"}))
+               .empty();
+    return has_own_reason ? "E" : category_of_sentence(document);
 }
 
 std::string_view reverse_charge_hint(std::string_view country_code)

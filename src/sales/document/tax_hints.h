@@ -1,5 +1,8 @@
 #pragma once
 
+#include "foundation/json.h"
+
+#include <string>
 #include <string_view>
 
 namespace orvedo::sales {
@@ -13,6 +16,10 @@ constexpr bool recipient_owes_tax(std::string_view vat_category)
 {
     return vat_category == "AE";
 }
+
+// The category that counts for a position, discount or charge of a document. Beside a sentence that says why
+// no VAT is charged, "S" at 0 % means what the sentence says; a small business charges none at all.
+std::string vat_category_of(const Json& item, const Json& document);
 
 // Which text of the catalogue says that the recipient owes the tax: his country decides by which law.
 std::string_view reverse_charge_hint(std::string_view country_code);

@@ -53,6 +53,17 @@ bool is_web_address(const Json& attachment)
     return text_at(attachment, "uri").find("://") != std::string::npos; // older records have paths there
 }
 
+std::vector<std::string> attached_files(const EditorForm& form)
+{
+    std::vector<std::string> names;
+    for (const auto& entry : form.attachments_list)
+        if (const auto item = normalize_attachment_item(entry); !item.is_null())
+            names.push_back(text_at(item, "filename"));
+    if (form.has_excel_spec)
+        names.push_back(last_component(form.excel_spec_path));
+    return names;
+}
+
 std::string attachment_display_text(const Json& item)
 {
     if (item.is_string())

@@ -39,6 +39,7 @@ struct EditorForm {
     std::string preset_name; // under which the form was last saved as a preset
 
     std::string doc_number;
+    std::string proposed_number; // by the program: it follows the customer
     std::string doc_date;
     std::string service_date;
     std::string due_date; // the one due date, shown at two places
@@ -57,6 +58,8 @@ struct EditorForm {
     std::string einvoice_note; // BT-22 of an imported invoice, for the customer
     std::string invoice_preceding_number;
     std::string invoice_preceding_date;
+    // Of the invoice that this one corrects or cancels; unset: the company's of today.
+    std::optional<bool> small_business;
     bool for_authority = false; // BT-10 is the buyer's Leitweg-ID then; a choice for the day, never stored
 
     // tax

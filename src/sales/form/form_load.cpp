@@ -11,6 +11,7 @@
 #include "sales/document/stored_number.h"
 #include "sales/form/adjustments.h"
 #include "sales/form/form_fields.h"
+#include "sales/form/named_invoice.h"
 #include "sales/form/prepayments.h"
 
 #include <algorithm>
@@ -212,9 +213,7 @@ void load_parties(PartyForms& parties, const Json& snapshot)
 void keep_logo_of_same_company(FormLoad& load, const EditorForm& before, const PartyForms& parties_before)
 {
     const bool is_same = trimmed(load.parties.company.name) == trimmed(parties_before.company.name);
-    if (!is_same)
-        load.parties.company.logo_path = load.parties.filled_company.logo_path = "";
-    else if (load.form.logo_path.empty())
+    if (is_same && load.form.logo_path.empty())
         load.form.logo_path = before.logo_path;
 }
 
@@ -234,8 +233,9 @@ FormLoad load_form(const Json& snapshot, const EditorForm& before, const PartyFo
         if (form.current_doc_type == DocumentType::INVOICE)
             for (const auto& field : INVOICE_FIELDS)
                 form.*field.member = text_at(snapshot, field.path);
-        if (is_unset(get(snapshot, "reference")))
-            load_older_references(form, get_path(snapshot, "doc.reference"));
+        if (const auto& references = get(snapshot, "reference"); !references.is_object())
+            load_older_references(
+                form, is_unset(references) ? get_path(snapshot, "doc.reference") : references);
         load_type_block(form, snapshot);
         load_payment_and_delivery(form, snapshot);
         load_paths(form, snapshot, before);
@@ -249,6 +249,8 @@ FormLoad load_form(const Json& snapshot, const EditorForm& before, const PartyFo
         form.prepay_rows = restore_prepayments(get(snapshot, "prepayments"), form.currency);
         load_attachments(form, snapshot);
         load_parties(load.parties, snapshot);
+        if (corrects_another(form) && !trimmed(form.invoice_preceding_number).empty())
+            form.small_business = load.parties.company.small_business;
         keep_logo_of_same_company(load, before, parties_before);
     } catch (const std::exception& error) {
         LOG.error("Dokument kann nicht geladen werden: {}", error.what());

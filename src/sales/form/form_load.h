@@ -29,6 +29,8 @@ Json normalize_attachment_item(const Json& item);
 void copy_einvoice_members(Json& target, const Json& attachment);
 // It names a place on the web (`uri`) in place of a file.
 bool is_web_address(const Json& attachment);
+// The names of all files that go out with the document, the picture of a specification included.
+std::vector<std::string> attached_files(const EditorForm& form);
 // One line for the list of attachments.
 std::string attachment_display_text(const Json& item);
 

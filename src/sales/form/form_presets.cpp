@@ -8,7 +8,9 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/form_fields.h"
+#include "sales/form/party_change.h"
 #include "sales/form/prepayments.h"
+#include "sales/rules/draft.h"
 
 #include <stdexcept>
 
@@ -19,35 +21,40 @@ namespace {
 constexpr int OFFER_VALID_DAYS = 30;
 
 // What the type's block of a preset holds besides the fields of invoices.
-constexpr FormField INVOICE_BLOCK[] = {{&EditorForm::due_date, "due_date"},
+struct BlockField {
+    std::string EditorForm::*member;
+    const char* path;
+};
+constexpr BlockField INVOICE_BLOCK[] = {{&EditorForm::due_date, "due_date"},
     {&EditorForm::buyer_ref, "buyer_reference"}, {&EditorForm::project_ref, "project_reference"},
     {&EditorForm::contract_ref, "contract_reference"}, {&EditorForm::po_ref, "purchase_order_ref"}};
-constexpr FormField OFFER_BLOCK[] = {{&EditorForm::doc_date, "date"},
+constexpr BlockField OFFER_BLOCK[] = {{&EditorForm::doc_date, "date"},
     {&EditorForm::valid_until, "valid_until"}, {&EditorForm::buyer_ref, "buyer_reference"},
     {&EditorForm::project_ref, "project_reference"}, {&EditorForm::contract_ref, "contract_reference"}};
-constexpr FormField OC_BLOCK[]
+constexpr BlockField OC_BLOCK[]
     = {{&EditorForm::doc_date, "date"}, {&EditorForm::buyer_ref, "buyer_reference"},
         {&EditorForm::project_ref, "project_reference"}, {&EditorForm::contract_ref, "contract_reference"},
         {&EditorForm::po_ref, "customer_order_reference"}, {&EditorForm::source_offer, "offer_number"}};
 
-using Fields = std::span<const FormField>;
-
-Fields block_fields(const std::string& doc_type)
+std::span<const BlockField> block_fields(const std::string& doc_type)
 {
     if (doc_type == DocumentType::INVOICE)
         return INVOICE_BLOCK;
     if (doc_type == DocumentType::OFFER)
         return OFFER_BLOCK;
-    return doc_type == DocumentType::OC ? Fields(OC_BLOCK) : Fields();
+    return doc_type == DocumentType::OC ? std::span<const BlockField>(OC_BLOCK)
+                                        : std::span<const BlockField>();
 }
 
-void put(Json& data, const EditorForm& form, Fields fields)
+template <class Fields>
+void put(Json& data, const EditorForm& form, const Fields& fields)
 {
     for (const auto& field : fields)
         set_path(data, field.path, form.*field.member);
 }
 
-void take(EditorForm& form, const Json& data, Fields fields)
+template <class Fields>
+void take(EditorForm& form, const Json& data, const Fields& fields)
 {
     for (const auto& field : fields)
         form.*field.member = text_at(data, field.path);
@@ -94,7 +101,7 @@ void take_type_block(EditorForm& form, const Json& data)
     }
 }
 
-// References that the file does not name stay in the form, except those of a former document.
+// References that the file does not name stay in the form.
 void take_references(EditorForm& form, const Json& data)
 {
     const auto& references = object_at(data, "reference");
@@ -104,8 +111,7 @@ void take_references(EditorForm& form, const Json& data)
         if (!std::string_view(field.path).starts_with("reference."))
             continue;
         const bool keeps = field.member == &EditorForm::buyer_ref || field.member == &EditorForm::project_ref
-            || field.member == &EditorForm::contract_ref || field.member == &EditorForm::po_ref
-            || field.member == &EditorForm::source_offer;
+            || field.member == &EditorForm::contract_ref || field.member == &EditorForm::po_ref;
         if (const auto& value = get_path(data, field.path); !value.is_null() || !keeps)
             form.*field.member = as_text(value);
     }
@@ -137,14 +143,14 @@ void keep_own_values(EditorForm& form, const EditorForm& own)
 {
     for (const auto& field : DATE_FIELDS)
         form.*field.member = own.*field.member;
-    for (const auto member : {&EditorForm::doc_thread_id, &EditorForm::invoice_preceding_number})
-        form.*member = own.*member;
+    for (const auto owner : {Owner::document, Owner::job})
+        take_values(form, owner, own);
 }
 
-// An invoice deducts what was paid on it, an offer only plans.
+// Only an offer plans. All others name money that was received once.
 std::vector<PrepaymentRow> planned_payments(const Json& data, const EditorForm& own)
 {
-    if (own.current_doc_type == DocumentType::INVOICE)
+    if (own.current_doc_type != DocumentType::OFFER)
         return own.prepay_rows;
     auto rows = restore_prepayments(get(data, "prepayments"), own.currency);
     for (auto& row : rows)
@@ -155,8 +161,10 @@ std::vector<PrepaymentRow> planned_payments(const Json& data, const EditorForm& 
 
 }
 
-Json collect_preset_data(const EditorForm& form, const PartyForms& parties)
+Json collect_preset_data(const EditorForm& given, const PartyForms& parties)
 {
+    auto form = given;
+    take_values(form, Owner::job);
     const auto doc_type
         = form.current_doc_type.empty() ? DocumentType::INVOICE : to_upper(form.current_doc_type);
     Json data = {{"doc_type", doc_type}};
@@ -172,8 +180,10 @@ Json collect_preset_data(const EditorForm& form, const PartyForms& parties)
         = parse_amount(form.terms_payment_advance_percent).value_or(0.0);
     data["buyer"] = get(export_masterdata(parties), "buyer");
     auto& prepayments = data["prepayments"] = Json::array();
-    for (const auto& row : form.prepay_rows)
-        prepayments.push_back(prepayment_entry(row, form));
+    if (doc_type == DocumentType::OFFER)
+        for (const auto& row : form.prepay_rows)
+            prepayments.push_back(prepayment_entry(row, form));
+    drop_payment_references(data, {trimmed(form.doc_number)});
     data["attachments"] = {{"mode", form.attachments_mode}, {"list", form.attachments_list}};
     data["excel_spec"] = {{"has_spec", form.has_excel_spec}, {"path", form.excel_spec_path}};
     data["paths"] = {{"save_path", form.save_path}, {"logo_path", form.logo_path}};

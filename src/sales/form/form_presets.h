@@ -5,11 +5,12 @@
 
 namespace orvedo::sales {
 
-// The form without positions, number and status, as a preset file keeps it.
+// The form as a preset file keeps it: without positions and status, and without the numbers of this and other
+// documents.
 Json collect_preset_data(const EditorForm& form, const PartyForms& parties);
 // Fills the form by the preset's own document type; the form keeps its type, and what belongs to the one
-// document alone: dates, thread, the invoice before it and money received. `take_parties_of_preset` brings
-// the parties. Throws std::invalid_argument when the file holds no preset; the form is then unchanged.
+// document alone: dates, numbers of other documents and money received. `load_preset` brings the parties,
+// too. Throws std::invalid_argument when the file holds no preset; the form is then unchanged.
 void load_preset_data(const Json& data, EditorForm& form);
 
 // The form of a new document: nothing of the one before, and today's dates when the settings ask for them.

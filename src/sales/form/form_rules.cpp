@@ -8,6 +8,7 @@
 #include "sales/document/archive_row.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/payment_means.h"
 #include "sales/form/adjustments.h"
 #include "sales/form/prepayments.h"
 
@@ -36,6 +37,14 @@ void fill(std::string& field, std::initializer_list<std::string> candidates)
     for (const auto& candidate : candidates)
         if (field.empty())
             field = trimmed(candidate);
+}
+
+// Beside a direct debit these words ask for the money a second time.
+void forget_transfer(EditorForm& form)
+{
+    for (auto* words : {&form.payment_means_text, &form.terms_payment_method})
+        if (is_plain_transfer(*words))
+            words->clear();
 }
 
 Guidance correction_guidance(
@@ -129,16 +138,27 @@ void sync_payment_from_company(EditorForm& form, const CompanyForm& company)
         fill(form.bic, {company.bic});
     fill(form.iban, {company.iban});
     fill(form.payment_account_holder, {company.bank_account_holder, company.name});
+    if (payment_way(payment_means_code(form.payment_method)) != PaymentWay::transfer)
+        return forget_transfer(form);
     if (form.iban.empty() || form.bic.empty())
         return;
     if (names_any_transfer(code_before_dash(form.payment_method)))
         form.payment_method = payment_means_display("58");
     const auto code = code_before_dash(form.payment_method);
-    if (code != "58" && code != "30") // the texts below would be wrong for cash or a direct debit
+    if (code != "58" && code != "30")
         return;
     if (names_any_transfer(form.payment_means_text))
         form.payment_means_text = TRANSFER;
     fill(form.terms_payment_method, {TRANSFER});
+}
+
+void follow_payment_means(EditorForm& form, const CompanyForm& company)
+{
+    const auto code = payment_means_code(form.payment_method);
+    if (payment_way(code) != PaymentWay::transfer)
+        forget_transfer(form);
+    else if (code == "30" || code == "58")
+        sync_payment_from_company(form, company);
 }
 
 std::filesystem::path resolve_default_export_dir(std::initializer_list<std::string> candidates)

@@ -42,6 +42,56 @@ Form read_party(const Json& record, const std::array<PartyField<Form>, COUNT>& f
     return form;
 }
 
+template <class Form>
+bool says_the_same(const Form& a, const Form& b, std::string Form::*member)
+{
+    return trimmed(a.*member) == trimmed(b.*member);
+}
+
+template <class Form, size_t COUNT>
+void take_typed(
+    Form& form, const Form& known, const Form& typed, const std::array<PartyField<Form>, COUNT>& fields)
+{
+    for (const auto& field : fields)
+        if (!says_the_same(typed, known, field.member))
+            form.*field.member = typed.*field.member;
+}
+
+// What only makes sense together. It is the same address or account as long as the `key` is.
+template <class Form>
+struct Group {
+    std::vector<std::string Form::*> key;
+    std::vector<std::string Form::*> rest;
+};
+
+template <class Form>
+Group<Form> address_group()
+{
+    return {{&Form::street, &Form::house_no, &Form::postcode, &Form::city},
+        {&Form::country_code, &Form::address_addition}};
+}
+
+std::string without_blanks(std::string_view text)
+{
+    return replace_all(to_upper(collapse_blanks(text)), " ", "");
+}
+
+template <class Form>
+Form follow_in_groups(const Form& other, const Form& before, const Form& now, const Group<Form>& account)
+{
+    auto form = changes_on(now, before, other);
+    for (auto [key, members] : {address_group<Form>(), account}) {
+        const bool had_same = std::ranges::all_of(key,
+            [&](auto member) { return without_blanks(other.*member) == without_blanks(before.*member); });
+        members.insert(members.end(), key.begin(), key.end());
+        const bool has_changed
+            = std::ranges::any_of(members, [&](auto member) { return !says_the_same(before, now, member); });
+        for (const auto member : members)
+            form.*member = (had_same && has_changed ? now : other).*member;
+    }
+    return form;
+}
+
 }
 
 Json export_masterdata(const PartyForms& forms)
@@ -74,17 +124,17 @@ CompanyForm company_from_snapshot(const Json& seller)
     return company;
 }
 
-void fill_buyer(PartyForms& forms, BuyerForm buyer)
+void fill_buyer(PartyForms& forms, BuyerForm buyer, PartySource source)
 {
     forms.selected_customer = trimmed(buyer.name);
     forms.selected_customer_id.clear();
-    forms.filled_buyer = buyer;
+    forms.filled_buyer = {buyer, source};
     forms.buyer = std::move(buyer);
 }
 
-void fill_company(PartyForms& forms, CompanyForm company)
+void fill_company(PartyForms& forms, CompanyForm company, PartySource source)
 {
-    forms.filled_company = company;
+    forms.filled_company = {company, source};
     forms.company = std::move(company);
 }
 
@@ -107,18 +157,48 @@ void load_from_snapshot(PartyForms& forms, const Json& snapshot)
 {
     if (const auto& seller = get(snapshot, "seller"); seller.is_object()) {
         auto company = company_from_snapshot(seller);
-        company.logo_path = forms.company.logo_path;
+        if (says_the_same(company, forms.company, &CompanyForm::name))
+            company.logo_path = forms.company.logo_path;
         fill_company(forms, std::move(company));
     }
     if (const auto& buyer = get(snapshot, "buyer"); buyer.is_object())
         fill_buyer(forms, buyer_from_snapshot(buyer));
 }
 
+BuyerForm changes_on(const BuyerForm& kept, const BuyerForm& known, const BuyerForm& typed)
+{
+    auto buyer = kept;
+    take_typed(buyer, known, typed, BUYER_FIELDS);
+    return buyer;
+}
+
+CompanyForm changes_on(const CompanyForm& kept, const CompanyForm& known, const CompanyForm& typed)
+{
+    auto company = kept;
+    take_typed(company, known, typed, COMPANY_FIELDS);
+    if (typed.small_business != known.small_business)
+        company.small_business = typed.small_business;
+    if (typed.logo_path != known.logo_path)
+        company.logo_path = typed.logo_path;
+    return company;
+}
+
+BuyerForm follow_change(const BuyerForm& other, const BuyerForm& before, const BuyerForm& now)
+{
+    return follow_in_groups(other, before, now,
+        {{&BuyerForm::bank_iban}, {&BuyerForm::bank_bic, &BuyerForm::bank_account_holder}});
+}
+
+CompanyForm follow_change(const CompanyForm& other, const CompanyForm& before, const CompanyForm& now)
+{
+    return follow_in_groups(other, before, now,
+        {{&CompanyForm::iban},
+            {&CompanyForm::bic, &CompanyForm::bank_name, &CompanyForm::bank_account_holder}});
+}
+
 bool is_company_account(std::string_view iban, std::string_view company_iban)
 {
-    const auto compact
-        = [](std::string_view text) { return replace_all(to_upper(collapse_blanks(text)), " ", ""); };
-    return compact(iban).empty() || compact(iban) == compact(company_iban);
+    return without_blanks(iban).empty() || without_blanks(iban) == without_blanks(company_iban);
 }
 
 std::string payee_bic(const Json& document)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "sales/form/filled_form.h"
 
 #include <array>
 #include <string>
@@ -79,9 +80,9 @@ struct CompanyForm {
 struct PartyForms {
     BuyerForm buyer;
     CompanyForm company;
-    // Both as the program filled them. What differs was typed, and only that is saved to the stored records.
-    BuyerForm filled_buyer;
-    CompanyForm filled_company;
+    // What differs from these was typed, and only that is saved to the stored records.
+    FilledForm<BuyerForm> filled_buyer;
+    FilledForm<CompanyForm> filled_company;
     std::string selected_customer; // the name chosen in the customer lists
     std::string selected_customer_id; // his row in the database, as long as it is known; no document has it
     std::string seller_profile; // the name chosen in the company lists
@@ -165,16 +166,25 @@ inline constexpr std::array<PartyField<CompanyForm>, 28> COMPANY_FIELDS{{
 // `seller`, `buyer` and `payment` for the snapshot builder.
 Json export_masterdata(const PartyForms& forms);
 
-void fill_buyer(PartyForms& forms, BuyerForm buyer);
-void fill_company(PartyForms& forms, CompanyForm company);
+void fill_buyer(PartyForms& forms, BuyerForm buyer, PartySource source = PartySource::document);
+void fill_company(PartyForms& forms, CompanyForm company, PartySource source = PartySource::document);
 // One party of other forms, with all that is known about it.
 void copy_buyer(PartyForms& forms, const PartyForms& from);
 void copy_company(PartyForms& forms, const PartyForms& from);
 
-// Overwrites the whole party whose block the snapshot has; the other one and the company's logo stay.
+// Overwrites the whole party whose block the snapshot has; the other one stays, and the logo of the same
+// company.
 void load_from_snapshot(PartyForms& forms, const Json& snapshot);
 BuyerForm buyer_from_snapshot(const Json& buyer);
 CompanyForm company_from_snapshot(const Json& seller);
+
+// What was typed since the form was known, on the party as it is kept now.
+BuyerForm changes_on(const BuyerForm& kept, const BuyerForm& known, const BuyerForm& typed);
+CompanyForm changes_on(const CompanyForm& kept, const CompanyForm& known, const CompanyForm& typed);
+// Another record of the party follows a change where it still said the same. Address and account count as a
+// whole: no letter may mix two.
+BuyerForm follow_change(const BuyerForm& other, const BuyerForm& before, const BuyerForm& now);
+CompanyForm follow_change(const CompanyForm& other, const CompanyForm& before, const CompanyForm& now);
 
 // False when a document names another account than the company's: bank name and BIC must not be mixed.
 bool is_company_account(std::string_view iban, std::string_view company_iban);

@@ -114,6 +114,16 @@ BuyerForm form_from_customer(const parties::Customer& customer)
     return buyer;
 }
 
+parties::Customer changed_by(const BuyerForm& form, const parties::Customer& stored)
+{
+    auto customer = parties::changes_on(stored, customer_from_form(form_from_customer(stored)),
+        customer_from_form(form), parties::customer_fields());
+    customer.id = stored.id;
+    customer.is_deleted = stored.is_deleted;
+    customer.extra = stored.extra;
+    return customer;
+}
+
 Company company_from_form(const CompanyForm& form)
 {
     Company company;
@@ -136,6 +146,15 @@ CompanyForm form_from_company(const Company& company)
         form.country_code = "DE";
     form.small_business = company.small_business;
     return form;
+}
+
+Company changed_by(const CompanyForm& form, const Company& stored)
+{
+    auto company
+        = parties::changes_on(stored, company_from_form(form_from_company(stored)), company_from_form(form));
+    company.company_profile_id = stored.company_profile_id;
+    company.extra = stored.extra;
+    return company;
 }
 
 Json customer_preset(const BuyerForm& buyer, const std::string& name)
@@ -172,6 +191,8 @@ CompanyForm company_from_preset(const Json& record)
             value = text_at(record, field.older_key);
         company.*field.member = std::move(value);
     }
+    if (company.country_code.empty())
+        company.country_code = "DE";
     company.small_business = flag_at(record, "small_business") || flag_at(record, "tax_meta.small_business");
     return company;
 }

@@ -9,9 +9,12 @@ namespace orvedo::sales {
 
 parties::Customer customer_from_form(const BuyerForm& buyer);
 BuyerForm form_from_customer(const parties::Customer& customer);
+// The stored customer with what the form says differently.
+parties::Customer changed_by(const BuyerForm& form, const parties::Customer& stored);
 
 parties::Company company_from_form(const CompanyForm& company);
 CompanyForm form_from_company(const parties::Company& company);
+parties::Company changed_by(const CompanyForm& form, const parties::Company& stored);
 
 // A record of kunden.json under that name; `buyer_from_record` reads it.
 Json customer_preset(const BuyerForm& buyer, const std::string& name);

@@ -3,7 +3,9 @@
 #include "foundation/json_access.h"
 #include "foundation/legacy/core_files.h"
 #include "foundation/text.h"
+#include "sales/form/form_presets.h"
 #include "sales/form/form_rules.h"
+#include "sales/form/party_change.h"
 #include "sales/form/party_records.h"
 
 #include <algorithm>
@@ -13,14 +15,6 @@ namespace orvedo::sales {
 namespace {
 
 using parties::PartyKey;
-
-constexpr std::string EditorForm::*OF_THE_CUSTOMER[]
-    = {&EditorForm::buyer_ref, &EditorForm::project_ref, &EditorForm::contract_ref, &EditorForm::po_ref,
-        &EditorForm::invoice_customer_no, &EditorForm::payment_debit_iban, &EditorForm::payment_mandate_id,
-        &EditorForm::payment_card_pan, &EditorForm::payment_card_holder, &EditorForm::del_loc_id,
-        &EditorForm::del_location_id_scheme, &EditorForm::del_name, &EditorForm::del_street,
-        &EditorForm::del_house_no, &EditorForm::del_zip, &EditorForm::del_city, &EditorForm::del_country,
-        &EditorForm::del_carrier_name, &EditorForm::del_tracking_no};
 
 std::optional<BuyerForm> customer_in_presets(const PartyKey& key)
 {
@@ -48,7 +42,7 @@ std::optional<PresentCompany> company_in_presets(const database::SQLiteStore* st
 {
     for (const auto& record : read_suppliers()) {
         PresentCompany company{text_or(trimmed_at(record, "profile_name"), trimmed_at(record, "name")), {},
-            company_from_preset(record)};
+            company_from_preset(record), PartySource::presets};
         if (company.profile.empty() || !fits(company))
             continue;
         if (auto stored = company_in_database(store, {.name = trimmed(company.form.name)})) {
@@ -61,23 +55,6 @@ std::optional<PresentCompany> company_in_presets(const database::SQLiteStore* st
     return std::nullopt;
 }
 
-// What a small business left without tax has no rate now: the user has to say which.
-void forget_missing_taxes(EditorForm& form)
-{
-    for (auto& row : form.positions)
-        if (row.tax_rate.value_or(0.0) == 0.0 && (row.vat_category == "E" || row.vat_category == "S")) {
-            row.tax_rate.reset();
-            row.vat_category = "S";
-            row.exempt_reason.clear();
-            row.exempt_code.clear();
-        }
-    for (auto* items : {&form.allowances, &form.charges})
-        for (auto& item : *items)
-            if (number_at(item, "tax_rate") == 0.0)
-                for (const auto* key : {"tax_rate", "tax_category_code"})
-                    item.erase(key);
-}
-
 }
 
 std::optional<PresentCustomer> present_customer(const database::SQLiteStore* store, const PartyKey& customer)
@@ -88,7 +65,7 @@ std::optional<PresentCustomer> present_customer(const database::SQLiteStore* sto
         return stored->is_deleted ? std::nullopt
                                   : std::optional(PresentCustomer{stored->id, form_from_customer(*stored)});
     if (auto preset = customer_in_presets(customer))
-        return PresentCustomer{{}, std::move(*preset)};
+        return PresentCustomer{{}, std::move(*preset), PartySource::presets};
     return std::nullopt;
 }
 
@@ -126,10 +103,18 @@ std::optional<PresentCompany> present_company(const database::SQLiteStore* store
 
 PartyKey customer_key(const PartyForms& forms)
 {
-    const auto& known = forms.filled_buyer.name.empty() ? forms.buyer : forms.filled_buyer;
+    const auto& filled = forms.filled_buyer.database;
+    const auto& known = filled.name.empty() ? forms.buyer : filled;
     return {trimmed(forms.buyer.customer_number), forms.selected_customer_id,
-        text_or(forms.selected_customer, trimmed(forms.buyer.name)), forms.filled_buyer.city,
+        text_or(forms.selected_customer, trimmed(forms.buyer.name)), filled.city,
         parties::key_of(customer_from_form(known)).address};
+}
+
+PartyKey shown_customer_key(const PartyForms& forms)
+{
+    auto key = parties::key_of(customer_from_form(forms.filled_buyer.database));
+    key.id = forms.selected_customer_id;
+    return key;
 }
 
 PartyKey company_key(const PartyForms& forms)
@@ -139,45 +124,15 @@ PartyKey company_key(const PartyForms& forms)
 
 void fill_customer(PartyForms& forms, const PresentCustomer& customer)
 {
-    fill_buyer(forms, customer.form);
+    fill_buyer(forms, customer.form, customer.source);
     forms.selected_customer_id = customer.id;
 }
 
 void fill_company(PartyForms& forms, const PresentCompany& company)
 {
-    fill_company(forms, company.form);
+    fill_company(forms, company.form, company.source);
     forms.seller_profile = forms.active_company_profile_label = company.profile;
     forms.active_company_profile_id = company.id;
-}
-
-void change_customer(EditorForm& form, const PartyForms& before, const PartyForms& now)
-{
-    update_buyer_reference(form, before.buyer, now.buyer);
-    const auto former = customer_key(before);
-    if (means_the_same(former, customer_key(now)))
-        return;
-    if (!former.empty())
-        for (const auto member : OF_THE_CUSTOMER)
-            (form.*member).clear();
-    take_over_buyer_reference(form, now.buyer);
-}
-
-void change_company(EditorForm& form, const PartyForms& before, const PartyForms& now)
-{
-    const auto& company = now.company;
-    // By name: a company that was entered anew, or restored, has another row.
-    const bool is_another = !equals_ignoring_case(trimmed(before.company.name), trimmed(company.name));
-    if (is_another)
-        form.payment_creditor_id.clear();
-    if (is_another || is_company_account(form.iban, before.company.iban)) {
-        form.iban.clear();
-        form.bic.clear();
-        form.payment_account_holder.clear();
-    }
-    form.logo_path = company.logo_path;
-    if (before.company.small_business && !company.small_business)
-        forget_missing_taxes(form);
-    sync_payment_from_company(form, company);
 }
 
 void take_present_parties(const database::SQLiteStore* store, EditorForm& form, PartyForms& parties)
@@ -194,19 +149,21 @@ void take_present_parties(const database::SQLiteStore* store, EditorForm& form, 
     sync_payment_from_company(form, parties.company);
 }
 
-void take_parties_of_preset(
+namespace {
+
+void take_customer_of_preset(
+    const database::SQLiteStore* store, const BuyerForm& buyer, EditorForm& form, PartyForms& parties)
+{
+    const auto before = parties;
+    fill_buyer(parties, buyer);
+    if (const auto customer = present_customer(store, customer_key(parties)))
+        fill_customer(parties, *customer);
+    change_customer(form, before, parties);
+}
+
+void take_company_of_preset(
     const database::SQLiteStore* store, const Json& preset, EditorForm& form, PartyForms& parties)
 {
-    if (const auto buyer = buyer_from_snapshot(object_at(preset, "buyer")); !trimmed(buyer.name).empty()) {
-        const auto before = parties;
-        fill_buyer(parties, buyer);
-        if (!means_the_same(customer_key(before), customer_key(parties)))
-            drop_buyer_reference(form, before.buyer);
-        if (const auto customer = present_customer(store, customer_key(parties)))
-            fill_customer(parties, *customer);
-        update_buyer_reference(form, buyer, parties.buyer);
-        take_over_buyer_reference(form, parties.buyer);
-    }
     auto former = parties;
     if (const auto company = present_company(store, PartyKey{.name = trimmed_at(preset, "seller_profile")})) {
         fill_company(parties, *company);
@@ -217,6 +174,23 @@ void take_parties_of_preset(
         former.company.name = former.active_company_profile_id = ""; // not the present one, whoever it was
     }
     change_company(form, former, parties);
+}
+
+}
+
+void load_preset(
+    const database::SQLiteStore* store, const Json& preset, EditorForm& form, PartyForms& parties)
+{
+    const auto buyer = buyer_from_snapshot(object_at(preset, "buyer"));
+    const bool names_customer = !trimmed(buyer.name).empty();
+    if (names_customer)
+        take_customer_of_preset(store, buyer, form, parties);
+    load_preset_data(preset, form);
+    if (names_customer) {
+        update_buyer_reference(form, buyer, parties.buyer);
+        take_over_buyer_reference(form, parties.buyer);
+    }
+    take_company_of_preset(store, preset, form, parties);
 }
 
 }

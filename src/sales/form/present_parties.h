@@ -23,6 +23,7 @@ namespace orvedo::sales {
 struct PresentCustomer {
     std::string id; // his row in the database
     BuyerForm form;
+    PartySource source = PartySource::database;
 };
 std::optional<PresentCustomer> present_customer(
     const database::SQLiteStore* store, const parties::PartyKey& customer);
@@ -33,6 +34,7 @@ struct PresentCompany {
     std::string profile; // its name in the lists
     std::string id; // its row in the database
     CompanyForm form;
+    PartySource source = PartySource::database;
 };
 PresentCompany to_present(const parties::Company& company);
 std::optional<PresentCompany> present_company(
@@ -42,24 +44,20 @@ std::optional<PresentCompany> present_company(const database::SQLiteStore* store
 
 // Whom the forms name: a document knows customers by number, those without one by name.
 parties::PartyKey customer_key(const PartyForms& forms);
+// The customer whom the form was filled with, whatever was typed over him since.
+parties::PartyKey shown_customer_key(const PartyForms& forms);
 parties::PartyKey company_key(const PartyForms& forms);
 
 void fill_customer(PartyForms& forms, const PresentCustomer& customer);
 void fill_company(PartyForms& forms, const PresentCompany& company);
 
-// What the rest of the document has to follow. Another customer takes all with him that belonged to the one
-// before: his references, mandate, card and delivery address.
-void change_customer(EditorForm& form, const PartyForms& before, const PartyForms& now);
-// Bank account, logo and tax status are the company's. Another account of the same company, which somebody
-// has typed, stays.
-void change_company(EditorForm& form, const PartyForms& before, const PartyForms& now);
-
 // Both, for a draft made from another document. Who is no longer stored stays as that document has him.
 void take_present_parties(const database::SQLiteStore* store, EditorForm& form, PartyForms& parties);
 
-// Those whom a preset of the whole form names, after its other fields were taken. One without a customer
-// leaves the chosen one, and a company that is gone the present one.
-void take_parties_of_preset(
+// Fills the form from a preset, with the customer and the company that it names. One without a customer
+// leaves the chosen one, and a company that is gone the present one. Throws as `load_preset_data` does; the
+// form is then of no use.
+void load_preset(
     const database::SQLiteStore* store, const Json& preset, EditorForm& form, PartyForms& parties);
 
 }

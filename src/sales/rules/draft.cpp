@@ -6,8 +6,6 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 
-#include <set>
-
 namespace orvedo::sales {
 
 namespace {
@@ -49,12 +47,11 @@ const BlockKeys OWN_VALUES[] = {
 
 constexpr const char* TYPE_BLOCKS[] = {"invoice", "offer", "oc"};
 
-// A payment reference that names the former number would lead the money to the wrong invoice.
 void drop_texts_with(Json& block, Keys keys, const std::set<std::string>& numbers)
 {
     for (const auto key : keys)
         for (const auto& number : numbers)
-            if (text_at(block, key).find(number) != std::string::npos)
+            if (!number.empty() && text_at(block, key).find(number) != std::string::npos)
                 block[std::string(key)] = "";
 }
 
@@ -63,7 +60,6 @@ std::set<std::string> numbers_of(const Json& document)
     std::set<std::string> numbers;
     for (const auto* path : {"doc_id", "doc.document_number", "invoice.number", "offer.number", "oc.number"})
         numbers.insert(trimmed_at(document, path));
-    numbers.erase("");
     return numbers;
 }
 
@@ -94,6 +90,15 @@ void set_status(Json& document, const std::string& status)
         document[block]["status"] = status;
 }
 
+void drop_payment_references(Json& document, const std::set<std::string>& numbers)
+{
+    if (get(document, "payment").is_object())
+        drop_texts_with(document["payment"],
+            {"payment_reference", "reference", "remittance_info", "id", "creditor_reference"}, numbers);
+    if (get(document, "reference").is_object())
+        drop_texts_with(document["reference"], {"payment_ref"}, numbers);
+}
+
 void begin_draft(Json& document, const std::string& doc_type)
 {
     const auto numbers = numbers_of(document);
@@ -115,11 +120,7 @@ void begin_draft(Json& document, const std::string& doc_type)
                     for (const auto* key : {"period_start", "period_end"})
                         if (!is_missing(line, key))
                             line[key] = "";
-    if (get(document, "payment").is_object())
-        drop_texts_with(document["payment"],
-            {"payment_reference", "reference", "remittance_info", "id", "creditor_reference"}, numbers);
-    if (get(document, "reference").is_object())
-        drop_texts_with(document["reference"], {"payment_ref"}, numbers);
+    drop_payment_references(document, numbers);
     document["prepayments"] = Json::array();
     // Only its source was made from another document.
     if (get_path(document, "meta.workflow_link_context").is_object())

@@ -24,6 +24,30 @@ using Paths = std::initializer_list<std::string_view>;
 constexpr std::string_view CATEGORIES_WITH_REASON[] = {"AE", "G", "K"};
 constexpr std::string_view ZERO_RATED = "Z"; // taxed at 0 %, such as photovoltaics: no exemption
 
+constexpr std::string_view TAXED = "S";
+
+bool is_taxed(const Json& item)
+{
+    return !stored_number(get(item, "tax_rate")).value_or(Decimal()).is_zero();
+}
+
+// A rate that was never chosen comes back as 0 from a stored document.
+bool lacks_tax(const Json& item, const Json& document)
+{
+    return !is_taxed(item) && vat_category_of(item, document) == TAXED;
+}
+
+template <class Condition>
+std::vector<size_t> positions_that(const Json& document, const Condition& holds)
+{
+    std::vector<size_t> positions;
+    size_t position = 0;
+    for (const auto& line : list_at(document, "lines"))
+        if (++position; holds(line))
+            positions.push_back(position);
+    return positions;
+}
+
 class FinalCheck {
 public:
     explicit FinalCheck(const Json& document) : document_(document), kind_(resolve_invoice_kind(document)) { }
@@ -52,8 +76,9 @@ public:
                 {"invoice.preceding_number"});
         if (list_at(document_, "lines").empty())
             missing_.emplace_back("Positionen");
+        check_descriptions();
         check_taxes();
-        check_buyers_vat_id();
+        check_vat_ids();
         check_prepayments();
         return std::move(missing_);
     }
@@ -69,10 +94,26 @@ private:
 
     void require_address(const std::string& whose, const std::string& party)
     {
-        const bool complete = has({party + ".street", party + ".address_line1"})
-            && has({party + ".postcode", party + ".zip"}) && has({party + ".city"});
-        if (!complete)
-            missing_.push_back("Anschrift " + whose);
+        const auto country = trimmed(first_text(document_, {party + ".country_code", party + ".country"}));
+        const bool has_postcodes = country.empty() || country == "DE" || is_other_eu_country(country);
+        std::vector<std::string> empty;
+        if (!has({party + ".street", party + ".address_line1"}))
+            empty.emplace_back("Straße");
+        if (has_postcodes && !has({party + ".postcode", party + ".zip"}))
+            empty.emplace_back("Postleitzahl");
+        if (!has({party + ".city"}))
+            empty.emplace_back("Ort");
+        if (!empty.empty())
+            missing_.push_back((empty.size() == 3 ? "Anschrift" : join(empty, " und ")) + " " + whose);
+    }
+
+    void check_descriptions()
+    {
+        for (const auto position : positions_that(document_, [](const Json& line) {
+                 return trimmed(first_text(line, {"name", "description"})).empty()
+                     && !stored_number(get(line, "unit_price")).value_or(Decimal()).is_zero();
+             }))
+            missing_.push_back(fmt::format("Beschreibung der Position {}", position));
     }
 
     // A down payment comes before the service; a correction refers to the invoice that named it.
@@ -90,41 +131,43 @@ private:
 
     void check_taxes()
     {
+        for (const auto position : positions_without_tax(document_))
+            missing_.push_back(fmt::format("MwSt-Satz der Position {}, oder bei 0 % der Grund dafür (in "
+                                           "ihren Details: „VAT-Kategorie“)",
+                position));
         const bool has_reason = flag_at(document_, "seller.small_business")
             || has({"texts.small_business_note", "texts.reverse_charge_note", "texts.export_note"});
         size_t position = 0;
-        for (const auto& line : list_at(document_, "lines")) {
-            ++position;
-            const auto rate = stored_number(get(line, "tax_rate"));
-            if ((rate && !rate->is_zero()) || has_reason
-                || !trimmed(first_text(line, {"vat_exempt_reason_text", "exempt_reason"})).empty())
-                continue;
-            const auto category = category_of(line);
-            // A rate that was never chosen comes back as 0 from a stored document.
-            if (category.empty() || category == "S")
-                missing_.push_back(fmt::format("MwSt-Satz der Position {}, oder bei 0 % der Grund dafür (in "
-                                               "ihren Details: „VAT-Kategorie“)",
-                    position));
-            else if (category != ZERO_RATED && std::ranges::count(CATEGORIES_WITH_REASON, category) == 0)
+        for (const auto& line : list_at(document_, "lines"))
+            if (++position; !has_reason && is_exempt(line)
+                && trimmed(first_text(line, {"vat_exempt_reason_text", "exempt_reason"})).empty())
                 missing_.push_back(fmt::format("Grund der Steuerbefreiung für Position {}", position));
-        }
         for (const auto* key : {"allowances", "charges"})
             for (const auto& item : list_at(document_, key))
-                if (const auto category = first_text(item, {"tax_category_code", "tax_category"}); !has_reason
-                    && stored_number(get(item, "tax_rate")).value_or(Decimal()).is_zero()
-                    && (category.empty() || category == "S"))
+                if (lacks_tax(item, document_))
                     missing_.push_back(fmt::format("MwSt-Satz für „{}“ (Rabatte/Zuschläge)",
                         first_text(item, {"reason", "reason_text"})));
     }
 
+    bool is_exempt(const Json& line) const
+    {
+        const auto category = vat_category_of(line, document_);
+        return !is_taxed(line) && category != TAXED && category != ZERO_RATED
+            && std::ranges::count(CATEGORIES_WITH_REASON, category) == 0;
+    }
+
     // Without it the sale is taxed. A German buyer's may follow with the e-invoice.
-    void check_buyers_vat_id()
+    void check_vat_ids()
     {
         const auto& lines = list_at(document_, "lines");
+        if (std::ranges::any_of(
+                lines, [&](const Json& line) { return vat_category_of(line, document_) == "K"; }))
+            require("USt-IdNr. der eigenen Firma, ohne die nichts steuerfrei in andere EU-Länder geht",
+                {"seller.vat_id", "tax_representative.vat_id"});
         const bool is_abroad
             = is_other_eu_country(first_text(document_, {"buyer.country_code", "buyer.country"}));
         if (std::ranges::any_of(lines, [&](const Json& line) {
-                const auto category = category_of(line);
+                const auto category = vat_category_of(line, document_);
                 return category == "K" || (recipient_owes_tax(category) && is_abroad);
             }))
             require("USt-IdNr. des Kunden, der die Steuer in seinem Land schuldet", {"buyer.vat_id"});
@@ -134,22 +177,15 @@ private:
     void check_prepayments()
     {
         const auto& lines = list_at(document_, "lines");
-        const bool is_taxed = std::ranges::any_of(lines, [](const Json& line) {
-            return !stored_number(get(line, "tax_rate")).value_or(Decimal()).is_zero();
-        });
+        const bool has_tax = std::ranges::any_of(lines, is_taxed);
         size_t row = 0;
         for (const auto& entry : list_at(document_, "prepayments")) {
             ++row;
             const auto payment = read_prepayment(entry, {});
-            if (is_taxed && payment.paid.tax.is_zero() && payment.paid.net.is_zero()
+            if (has_tax && payment.paid.tax.is_zero() && payment.paid.net.is_zero()
                 && !payment.paid.gross.is_zero())
                 missing_.push_back(fmt::format("MwSt-Satz des Abschlags {}", row));
         }
-    }
-
-    static std::string category_of(const Json& line)
-    {
-        return first_text(line, {"tax_category_code", "vat_category_code", "vat_category"});
     }
 
     const Json& document_;
@@ -163,9 +199,36 @@ std::vector<std::string> missing_for_final(const Json& document)
 {
     auto findings = unreadable_numbers(document);
     const bool is_invoice = normalize_doc_type(snapshot_doc_type(document)) == DocumentType::INVOICE;
+    const auto start
+        = parse_date(first_text(document, {"invoice.service_period_start", "invoice.service_date"}));
+    const auto end = parse_date(trimmed_at(document, "invoice.service_period_end"));
+    if (is_invoice && start && end && *end < *start)
+        findings.push_back(fmt::format(
+            "Die Leistung endet am {}, vor ihrem Beginn am {}.", to_german(*end), to_german(*start)));
     for (auto& name : is_invoice ? FinalCheck(document).run() : FinalCheck(document).run_for_offer())
         findings.push_back("Es fehlt: " + name);
     return findings;
+}
+
+std::vector<size_t> positions_without_tax(const Json& document)
+{
+    return positions_that(document, [&](const Json& line) { return lacks_tax(line, document); });
+}
+
+std::string taxed_beside_reverse_charge(const Json& document)
+{
+    if (trimmed_at(document, "texts.reverse_charge_note").empty()
+        || flag_at(document, "seller.small_business"))
+        return {};
+    std::vector<std::string> numbers;
+    for (const auto position : positions_that(document, is_taxed))
+        numbers.push_back(std::to_string(position));
+    return numbers.empty()
+        ? std::string()
+        : fmt::format("Auf der Rechnung steht, dass der Kunde die Umsatzsteuer schuldet. "
+                      "Trotzdem berechnet sie MwSt: Position {}. Was sie ausweist, schuldet "
+                      "die eigene Firma dem Finanzamt.",
+            join(numbers, ", "));
 }
 
 }

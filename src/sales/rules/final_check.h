@@ -11,4 +11,11 @@ namespace orvedo::sales {
 // nor deleted, so whatever its paper needs by law (§ 14 UStG) must be there before. Empty when all is well.
 std::vector<std::string> missing_for_final(const Json& document);
 
+// The positions, counted from 1, that charge no VAT without a word on why.
+std::vector<size_t> positions_without_tax(const Json& document);
+
+// Names the positions that charge VAT although the document says that the customer owes it; empty without
+// any. Some invoices have both: it is for the user to judge.
+std::string taxed_beside_reverse_charge(const Json& document);
+
 }

@@ -2,12 +2,11 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/document/archive_row.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
-#include "sales/form/adjustments.h"
-#include "sales/form/prepayments.h"
+#include "sales/form/form_texts.h"
+#include "sales/form/named_invoice.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
 
@@ -33,15 +32,21 @@ void EditedDocument::open(EditorForm form, const SalesRepository* repository)
 
 void EditedDocument::begin(EditorForm form)
 {
-    form_ = std::move(form);
-    state_ = {.active = true};
-    named_invoice_ = {};
+    start(std::move(form), {.active = true});
 }
 
 void EditedDocument::close(EditorForm empty)
 {
-    form_ = std::move(empty);
-    state_ = {};
+    start(std::move(empty), {});
+}
+
+void EditedDocument::start(EditorForm form, EditorState state)
+{
+    form_ = std::move(form);
+    state_ = std::move(state);
+    named_invoice_ = named_invoice();
+    former_parties_ = {};
+    former_type_.reset();
 }
 
 void EditedDocument::mark_changed()
@@ -65,35 +70,95 @@ void EditedDocument::set_saved(const SnapshotSaveReceipt& receipt, const SalesRe
     form_.doc_thread_id = receipt.thread_id;
     form_.status = receipt.status;
     state_ = {.active = true};
+    former_parties_ = {};
+    former_type_.reset();
     database_ = repository.db_path();
 }
 
-EditedDocument::NamedInvoice EditedDocument::read_named_invoice(const SalesRepository& repository) const
+EditedDocument::NamedInvoice EditedDocument::named_invoice() const
 {
     if (form_.current_doc_type != DocumentType::INVOICE)
         return {};
-    const auto named = find_issued_invoice(repository, trimmed(form_.invoice_preceding_number));
-    if (!named)
-        return {};
-    NamedInvoice invoice{extract_archive_row(*named, DocumentType::INVOICE).date, {}, {}};
-    if (form_.invoice_variant == "CANCELLATION_INVOICE")
-        invoice.cancelled = *named;
-    if (form_.invoice_variant == "CANCELLATION_INVOICE" || form_.invoice_variant == "CORRECTION_INVOICE")
-        invoice.down_payments = restore_prepayments(list_at(*named, "prepayments"), form_.currency);
-    return invoice;
+    return {trimmed(form_.invoice_preceding_number), form_.invoice_variant};
 }
 
-bool EditedDocument::follow_named_invoice(const SalesRepository& repository)
+bool EditedDocument::follow_named_invoice(const SalesRepository& repository, const CompanyForm& company)
 {
-    const auto now = read_named_invoice(repository);
-    const auto before = std::exchange(named_invoice_, now);
-    const auto follow = [](auto& field, const auto& former, const auto& present) {
-        return (field.empty() || field == former) && std::exchange(field, present) != present;
+    const auto now = named_invoice();
+    if (now == named_invoice_)
+        return false;
+    const auto find = [&](const NamedInvoice& named) {
+        return named.number.empty() ? Json() : find_issued_invoice(repository, named.number).value_or(Json());
     };
-    const bool has_other_date = follow(form_.invoice_preceding_date, before.date, now.date);
-    const bool has_other_amounts = !now.cancelled.is_null() && keep_printed_adjustments(form_, now.cancelled);
-    return follow(form_.prepay_rows, before.down_payments, now.down_payments) || has_other_date
-        || has_other_amounts;
+    const NamedInvoices named{find(named_invoice_), named_invoice_.variant, find(now)};
+    // One that isn't issued yet is looked for again.
+    named_invoice_ = named.now.is_null() ? NamedInvoice() : now;
+    const auto before = form_;
+    follow_named(form_, named, company.small_business);
+    return form_ != before;
+}
+
+void EditedDocument::change_customer(const PartyForms& before, const PartyForms& now, Files files)
+{
+    former_parties_.change_customer(form_, before, now, files);
+}
+
+void EditedDocument::change_company(const PartyForms& before, const PartyForms& now)
+{
+    former_parties_.change_company(form_, before, now);
+}
+
+void EditedDocument::change_type(
+    const std::string& doc_type, const PartyForms& parties, const DocTexts& texts, bool use_default_texts)
+{
+    if (doc_type == form_.current_doc_type)
+        return;
+    if (former_type_ && former_type_->form.current_doc_type == doc_type)
+        return change_type_back(parties);
+    if (!former_type_)
+        former_type_ = FormerType{form_, parties, state_.dirty, {}};
+    forget_stored_version(); // that one has the former type
+    if (!form_.edit_mode)
+        form_.doc_number.clear();
+    form_.status = DocumentStatus::DRAFT;
+    form_.small_business.reset();
+    if (form_.current_doc_type == DocumentType::OFFER)
+        form_.prepay_rows.clear(); // a plan is no money received
+    form_.current_doc_type = doc_type;
+    apply_text_policy(form_, texts, use_default_texts);
+    former_type_->begun = form_;
+}
+
+void EditedDocument::change_type_back(const PartyForms& parties)
+{
+    const auto [former, former_parties, was_dirty, begun] = *std::exchange(former_type_, std::nullopt);
+    const auto take_back = [&](auto member) {
+        if (form_.*member == begun.*member)
+            form_.*member = former.*member;
+    };
+    for_each_value(Owner::type, take_back);
+    // Money received is the former customer's, a plan nobody's.
+    if (former.current_doc_type == DocumentType::OFFER || !is_taken_from_customer(former_parties, parties))
+        take_back(&EditorForm::prepay_rows);
+    for (const auto member : {&EditorForm::current_doc_type, &EditorForm::current_doc_id,
+             &EditorForm::last_saved_snapshot_id, &EditorForm::last_saved_doc_number, &EditorForm::doc_number,
+             &EditorForm::proposed_number, &EditorForm::status})
+        form_.*member = former.*member;
+    form_.small_business = former.small_business;
+    state_.dirty = was_dirty || form_ != former || (can_edit() && parties != former_parties);
+}
+
+bool EditedDocument::adjust_texts(const std::function<bool(EditorForm&)>& change)
+{
+    if (!former_type_)
+        return change(form_);
+    const auto before = form_;
+    const bool has_changed = change(form_);
+    for_each_value(Owner::type, [&, &begun = former_type_->begun](auto member) {
+        if (before.*member == begun.*member)
+            begun.*member = form_.*member;
+    });
+    return has_changed;
 }
 
 std::optional<Json> EditedDocument::follow(const SalesRepository& repository)

@@ -1,9 +1,14 @@
 #pragma once
 
 #include "sales/form/editor_state.h"
+#include "sales/form/party_change.h"
 
+#include <functional>
 #include <optional>
 
+namespace orvedo {
+class DocTexts;
+}
 namespace orvedo::sales {
 
 class SalesRepository;
@@ -38,9 +43,21 @@ public:
     void forget_stored_version();
 
     void set_saved(const SnapshotSaveReceipt& receipt, const SalesRepository& repository);
-    // The date and the down payments of the invoice that this one corrects or cancels are its own too: what
-    // came from another one goes, what was typed stays. True when the form has changed.
-    bool follow_named_invoice(const SalesRepository& repository);
+    // The invoice that this one corrects, credits or cancels gives it dates, down payments and tax status,
+    // once number or kind have changed: what came from another one goes, what was typed stays. The company is
+    // that of today. True when the form has changed.
+    bool follow_named_invoice(const SalesRepository& repository, const CompanyForm& company);
+
+    // Another one was chosen, and the form follows. Until the document is saved, what belongs to the former
+    // one comes back with him.
+    void change_customer(const PartyForms& before, const PartyForms& now, Files files);
+    void change_company(const PartyForms& before, const PartyForms& now);
+    // Another type makes a new draft of it. Changed back it is the document that it was; what was typed in
+    // between stays. The parties are those that the window shows.
+    void change_type(const std::string& doc_type, const PartyForms& parties, const DocTexts& texts,
+        bool use_default_texts);
+    // The program itself changes texts of the form: nobody has typed them.
+    bool adjust_texts(const std::function<bool(EditorForm&)>& change);
 
     // A save has failed and left this copy.
     void keep_until_saved(const std::filesystem::path& copy) { state_.recovery_copies.push_back(copy); }
@@ -51,18 +68,30 @@ public:
 
 private:
     struct NamedInvoice {
-        std::string date;
-        std::vector<PrepaymentRow> down_payments;
-        Json cancelled; // null when this one cancels nothing
+        std::string number;
+        std::string variant; // of the document that names it; empty when it is no invoice
+
+        bool operator==(const NamedInvoice&) const = default;
+    };
+    // The document before its type was changed.
+    struct FormerType {
+        EditorForm form;
+        PartyForms parties;
+        bool dirty = false;
+        EditorForm begun; // as the present type has begun
     };
 
+    void start(EditorForm form, EditorState state);
+    NamedInvoice named_invoice() const;
+    void change_type_back(const PartyForms& parties);
     std::optional<Json> follow_into(const SalesRepository& other);
-    NamedInvoice read_named_invoice(const SalesRepository& repository) const;
 
     EditorForm form_;
     EditorState state_;
     PartyForms parties_;
-    NamedInvoice named_invoice_; // as the form has taken it over
+    NamedInvoice named_invoice_; // that the form follows
+    FormerParties former_parties_;
+    std::optional<FormerType> former_type_;
     std::filesystem::path database_; // that holds the stored version
 };
 

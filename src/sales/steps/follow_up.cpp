@@ -55,17 +55,21 @@ std::string seller_profile_of(const Json& source)
     return {};
 }
 
-// The offer from which the order confirmation was made, when it was made from one.
+// The offer that the order confirmation names. Only one from which it was made itself is linked: a copy for
+// somebody else remembers that of its source.
 void inherit_offer(Json& context, Json& snapshot, const Json& source)
 {
     const auto& former = get_path(source, ORIGIN);
+    auto number = trimmed(first_text(source, {"reference.source_offer_id", "oc.offer_number"}));
     const auto offer_id = text_at(former, "source_offer_doc_id");
-    if (offer_id.empty())
-        return;
-    const auto offer_number = first_text(former, {"source_offer_doc_number", "source_offer_doc_id"});
-    context["source_offer_doc_id"] = offer_id;
-    context["source_offer_doc_number"] = offer_number;
-    set_path(snapshot, "reference.source_offer_id", offer_number);
+    if (flag_at(former, "auto_link_enabled") && !offer_id.empty()) {
+        number = text_or(number, first_text(former, {"source_offer_doc_number", "source_offer_doc_id"}));
+        context["source_offer_doc_id"] = offer_id;
+        context["source_offer_doc_number"]
+            = first_text(former, {"source_offer_doc_number", "source_offer_doc_id"});
+    }
+    if (!number.empty())
+        set_path(snapshot, "reference.source_offer_id", number);
 }
 
 void record_origin(Json& snapshot, const Json& source, const FollowUp& follow_up)

@@ -13,6 +13,7 @@
 #include "sales/form/adjustments.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
+#include "sales/rules/final_check.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
 
@@ -93,6 +94,7 @@ public:
     {
         look_at_the_named_invoice();
         add(fault_of_total(invoice_));
+        add(taxed_beside_reverse_charge(invoice_));
         if (named_ && own_.variant == "CANCELLATION_INVOICE")
             add(fault_of_cancellation(*named_));
         if (named_ && is_refund(own_))

@@ -109,6 +109,14 @@ Json build_draft(const database::SQLiteStore& store, const Json& source, const s
     return std::move(build.snapshot);
 }
 
+// January's timesheet goes along each month until somebody replaces it.
+std::string reminder_of_files(const Json& draft)
+{
+    const auto names = attached_files(load_form(draft).form);
+    return names.empty() ? std::string()
+                         : fmt::format(". Angehängt wie in der Vorlage: {}", join(names, ", "));
+}
+
 class Drafting {
 public:
     Drafting(SalesRepository& repository, const database::SQLiteStore& store, long long series_id)
@@ -171,8 +179,8 @@ private:
         all_.audit_series_run(id_, run_id, run);
         const bool opens = is_missing(series, "auto_open") || flag_at(series, "auto_open");
         return {.outcome = Outcome::created,
-            .message = fmt::format(
-                "Serienentwurf {} erstellt. Nächster Schritt: {}", receipt.doc_id, next_step(series)),
+            .message = fmt::format("Serienentwurf {} erstellt. Nächster Schritt: {}{}", receipt.doc_id,
+                next_step(series), reminder_of_files(draft)),
             .doc_type = type,
             .doc_id = receipt.doc_id,
             .wants_opening = opens};

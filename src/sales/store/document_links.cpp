@@ -48,6 +48,7 @@ Json link_record(const DocumentLink& link)
         {"created_at", now}, {"updated_at", now}};
 }
 
+// One that the user has made himself ends by his hand alone.
 void store_link(SQLite::Database& db, const Json& record)
 {
     std::vector<std::string> names;
@@ -61,7 +62,8 @@ void store_link(SQLite::Database& db, const Json& record)
         fmt::format(
             "INSERT INTO document_links ({}) VALUES ({}) ON CONFLICT ({}) DO UPDATE SET"
             " source_doc_number = excluded.source_doc_number, target_doc_number = excluded.target_doc_number,"
-            " origin = excluded.origin, is_active = 1, updated_at = excluded.updated_at",
+            " origin = excluded.origin, is_active = excluded.is_active, updated_at = excluded.updated_at"
+            " WHERE excluded.is_active = 1 OR origin = excluded.origin",
             join(names, ", "), join(marks, ", "), fmt::join(KEY_FIELDS, ", ")),
         values);
 }
@@ -70,6 +72,11 @@ bool is_same_link(const Json& a, const Json& b)
 {
     return std::ranges::all_of(
         KEY_FIELDS, [&](const char* field) { return text_at(a, field) == text_at(b, field); });
+}
+
+bool may_change(const Json& link, const Json& record)
+{
+    return as_int(record["is_active"]) == 1 || text_at(link, "origin") == text_at(record, "origin");
 }
 
 // The file mirrors the table and stands in for it while the database cannot be used.
@@ -87,7 +94,7 @@ void mirror_link(const std::filesystem::path& path, const Json& record)
         = std::ranges::find_if(file.value, [&](const Json& link) { return is_same_link(link, record); });
     if (known == file.value.end())
         file.value.push_back(record);
-    else
+    else if (may_change(*known, record))
         for (const char* field :
             {"source_doc_number", "target_doc_number", "origin", "is_active", "updated_at"})
             (*known)[field] = record[field];
@@ -139,7 +146,11 @@ std::optional<LinkedDocument> seen_from(const Json& record, const std::string& t
 bool SalesRepository::create_document_link(const DocumentLink& link)
 {
     ensure_write_allowed("Dokumentenverknüpfung speichern");
-    const auto record = link_record(link);
+    return put_link(link_record(link));
+}
+
+bool SalesRepository::put_link(const Json& record)
+{
     if (record.is_null())
         return false;
     try {
@@ -222,12 +233,14 @@ std::vector<LinkedDocument> SalesRepository::list_document_links(
     return result;
 }
 
+namespace {
+
 // A document made by a conversion says where it comes from.
-void SalesRepository::sync_document_links(const Json& snapshot)
+std::vector<Json> links_of_origin(const Json& snapshot)
 {
     const Json& context = get_path(snapshot, "meta.workflow_link_context");
     if (!flag_at(context, "auto_link_enabled") || to_lower(text_at(context, "origin")) != "workflow")
-        return;
+        return {};
     DocumentLink link;
     link.target_doc_type = text_at(snapshot, "meta.doc_type");
     link.target_doc_id = text_at(snapshot, "doc_id");
@@ -236,18 +249,37 @@ void SalesRepository::sync_document_links(const Json& snapshot)
     link.source_doc_id = trimmed_at(context, "source_doc_id");
     link.source_doc_number = text_at(context, "source_doc_number");
     if (link.source_doc_id.empty())
-        return;
+        return {};
+    std::vector<Json> links;
     if (infer_link_type(link.source_doc_type, link.target_doc_type) != "MANUAL")
-        create_document_link(link);
+        links.push_back(link_record(link));
 
     const auto offer = trimmed_at(context, "source_offer_doc_id");
     const bool is_source = link.source_doc_type == DocumentType::OFFER && link.source_doc_id == offer;
-    if (link.target_doc_type != DocumentType::INVOICE || offer.empty() || is_source)
-        return;
-    link.source_doc_type = DocumentType::OFFER;
-    link.source_doc_id = offer;
-    link.source_doc_number = text_at(context, "source_offer_doc_number");
-    create_document_link(link);
+    if (link.target_doc_type == DocumentType::INVOICE && !offer.empty() && !is_source) {
+        link.source_doc_type = DocumentType::OFFER;
+        link.source_doc_id = offer;
+        link.source_doc_number = text_at(context, "source_offer_doc_number");
+        links.push_back(link_record(link));
+    }
+    std::erase(links, Json());
+    return links;
+}
+
+}
+
+// A source that was deleted has no links any more, and one that the document has lost has none to it.
+void SalesRepository::sync_document_links(const Json& former, const Json& snapshot)
+{
+    const auto links = links_of_origin(snapshot);
+    for (auto& link : links_of_origin(former))
+        if (std::ranges::none_of(links, [&](const Json& kept) { return is_same_link(kept, link); })) {
+            link["is_active"] = 0;
+            put_link(link);
+        }
+    for (const auto& link : links)
+        if (document_exists(text_at(link, "source_doc_type"), text_at(link, "source_doc_id")))
+            put_link(link);
 }
 
 }

@@ -8,6 +8,7 @@
 #include <map>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 // Many documents at once, for exports: one query, however many there are. Unlike the repository's own reading
@@ -24,6 +25,11 @@ void read_documents(const SalesRepository& repository, const std::string& doc_ty
 
 // By invoice, the row of the company that has written it; empty when that is none of the stored ones.
 std::unordered_map<std::string, std::string> read_invoice_companies(const SalesRepository& repository);
+
+// Those that were final until after that day, such as 2026-01-31. Of invoices that older versions have
+// archived nobody knows the day.
+std::unordered_set<std::string> read_invoices_archived_after(
+    const SalesRepository& repository, const std::string& day);
 
 // By document id, oldest first. The root is the folder in which attachments lay when the work began.
 std::map<std::string, std::vector<DocumentAttachment>> read_attachments(

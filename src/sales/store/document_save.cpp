@@ -165,8 +165,9 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
 
     // The document is stored: nothing that follows may make its save look like a failure.
     try {
-        sync_document_links(snapshot);
-        carry_artifacts_forward(identity, previous ? previous->snapshot : Json(), snapshot);
+        const auto former = previous ? previous->snapshot : Json();
+        sync_document_links(former, snapshot);
+        carry_artifacts_forward(identity, former, snapshot);
     } catch (const std::exception& error) {
         LOG.warning("{} {}: {}", identity.doc_type, short_document_id(identity.doc_id), error.what());
     }

@@ -246,7 +246,8 @@ private:
     std::string stored_id(const std::string& doc_type, const std::string& doc_id) const;
     std::optional<Json> find_in_database(const std::string& doc_type, const std::string& doc_id) const;
     std::optional<Json> load_dunning(const std::string& dunning_id) const;
-    void sync_document_links(const Json& snapshot);
+    bool put_link(const Json& record);
+    void sync_document_links(const Json& former, const Json& snapshot);
     void end_mirrored_links(const std::string& doc_type, const std::string& doc_id) const;
     void fill_older_rows(const std::string& type) const;
     std::vector<Json> documents_only_in_files(SQLite::Database& db, const std::string& doc_type) const;

@@ -45,8 +45,9 @@ struct ContactForm {
 
 class ContactDialog final : public QDialog {
 public:
-    ContactDialog(const ContactForm& form, QWidget* parent)
-        : QDialog(parent), form_(form), fields_(form.country_code, [this] { is_changed_ = true; })
+    ContactDialog(const ContactForm& form, bool is_typed, QWidget* parent)
+        : QDialog(parent), form_(form), fields_(form.country_code, [this] { is_typed_ = true; }),
+          is_typed_(is_typed)
     {
         setObjectName("contact_dialog");
         setWindowTitle(form.title);
@@ -135,7 +136,7 @@ private:
     // Also Escape and the window's own cross: what was typed goes only when the user says so.
     void reject() override
     {
-        if (!is_changed_
+        if (!is_typed_
             || notify_confirm("Eingaben verwerfen?", "Die Eingaben sind noch nicht gespeichert.", this,
                 {.ok_text = "Verwerfen", .cancel_text = "Weiter bearbeiten", .loses_data = true}))
             QDialog::reject();
@@ -143,7 +144,7 @@ private:
 
     ContactForm form_;
     PartyFields fields_;
-    bool is_changed_ = false;
+    bool is_typed_;
 };
 
 template <class Record>
@@ -157,7 +158,7 @@ FieldGroup identification(auto& record)
 {
     return {"Identifikation (E-Rechnung)",
         {
-            {"global_id", "Globale ID *", record.global_id, "global_id"},
+            {"global_id", "Leitweg-ID / Globale ID *", record.global_id, "global_id"},
             {"global_id_scheme", "Globale ID Schema *", record.global_id_scheme, "global_id_scheme",
                 Kind::id_scheme},
             {"endpoint_id", "Endpoint-ID *", record.endpoint_id, "endpoint_id"},
@@ -275,11 +276,11 @@ ContactForm vendor_form(Vendor& vendor)
 
 }
 
-std::optional<Customer> edit_customer(QWidget* parent, Customer customer)
+std::optional<Customer> edit_customer(QWidget* parent, Customer customer, bool is_typed)
 {
     customer.zip = text_or(customer.zip, customer.postcode);
     customer.country_code = text_or(customer.country_code, text_or(customer.country, "DE"));
-    ContactDialog dialog(customer_form(customer), parent);
+    ContactDialog dialog(customer_form(customer), is_typed, parent);
     if (dialog.exec() != QDialog::Accepted)
         return std::nullopt;
     customer.postcode = customer.zip;
@@ -288,10 +289,10 @@ std::optional<Customer> edit_customer(QWidget* parent, Customer customer)
     return customer;
 }
 
-std::optional<Vendor> edit_vendor(QWidget* parent, Vendor vendor)
+std::optional<Vendor> edit_vendor(QWidget* parent, Vendor vendor, bool is_typed)
 {
     vendor.country_code = text_or(vendor.country_code, text_or(vendor.country, "DE"));
-    ContactDialog dialog(vendor_form(vendor), parent);
+    ContactDialog dialog(vendor_form(vendor), is_typed, parent);
     if (dialog.exec() != QDialog::Accepted)
         return std::nullopt;
     vendor.country = vendor.country_code;

@@ -3,6 +3,8 @@
 #include "finance/incoming/receipt_changes.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "sales/form/party_records.h"
+#include "sales/form/present_parties.h"
 #include "ui/contacts/contact_dialog.h"
 #include "ui/contacts/contact_saving.h"
 #include "ui/contacts/import_dialog.h"
@@ -56,13 +58,13 @@ constexpr SavingTexts texts_for(const Vendor&)
     return {"Lieferant speichern", "Lieferant konnte nicht gespeichert werden:\n"};
 }
 
-std::optional<Customer> ask(QWidget* parent, const Customer& customer)
+std::optional<Customer> ask(QWidget* parent, const Customer& customer, bool is_typed)
 {
-    return edit_customer(parent, customer);
+    return edit_customer(parent, customer, is_typed);
 }
-std::optional<Vendor> ask(QWidget* parent, const Vendor& vendor)
+std::optional<Vendor> ask(QWidget* parent, const Vendor& vendor, bool is_typed)
 {
-    return edit_vendor(parent, vendor);
+    return edit_vendor(parent, vendor, is_typed);
 }
 
 ContactKey contact_key(const Customer& customer)
@@ -151,7 +153,7 @@ std::optional<ContactKey> ContactEditing::complete_vendor(const std::string& num
 template <class Record>
 std::optional<ContactKey> ContactEditing::edit_until_saved(const Record* before, Record input)
 {
-    while (const auto typed = ask(parent_, input)) {
+    for (bool is_refused = false; const auto typed = ask(parent_, input, is_refused); is_refused = true) {
         input = *typed;
         const auto outcome = save(before, input);
         if (outcome == Outcome::saved)
@@ -193,21 +195,32 @@ ContactEditing::Outcome ContactEditing::save(const Record* before, const Record&
         return Outcome::refused;
     }
     if constexpr (std::is_same_v<Record, Customer>)
-        tell_others(input);
+        tell_others(before, input);
     return Outcome::saved;
 }
 
-// The open document gets the new data only when it is a draft of this very customer.
-void ContactEditing::tell_others(const Customer& saved)
+// A draft of this very customer follows in what was changed here, unless it says something of its own.
+void ContactEditing::tell_others(const Customer* before, const Customer& saved)
 {
     auto* parties = app_.neighbour<PartyAccess>();
     auto* editor = app_.document_editor();
     const bool is_open = editor && editor->document().has_active_document();
     if (parties)
         parties->on_customers_stored(is_open ? parties::PartyKey() : parties::key_of(saved));
-    if (is_open && editor->document().can_edit()
-        && editor->document().parties().buyer.customer_number == saved.customer_number)
-        editor->choose_customer(to_qt(saved.customer_number));
+    if (!is_open || !editor->document().can_edit())
+        return;
+    auto draft = editor->document().parties();
+    const auto key = customer_key(draft);
+    const bool had_number = !before || !before->customer_number.empty();
+    if (had_number ? key.number != saved.customer_number : !means_the_same(key, parties::key_of(*before)))
+        return;
+    const auto former = before ? sales::form_from_customer(*before) : sales::BuyerForm();
+    const auto buyer = follow_change(draft.buyer, former, sales::form_from_customer(saved));
+    if (buyer == draft.buyer)
+        return;
+    draft.filled_buyer.follow(draft.buyer, buyer);
+    draft.buyer = buyer;
+    editor->document().set_parties(draft);
 }
 
 void ContactEditing::enter_in_document(const std::string& incoming_id, const ContactKey& vendor)

@@ -59,7 +59,7 @@ private:
     template <class Record>
     Outcome save(const Record* before, const Record& input);
     std::shared_ptr<database::SQLiteStore> store();
-    void tell_others(const parties::Customer& saved);
+    void tell_others(const parties::Customer* before, const parties::Customer& saved);
     void enter_in_document(const std::string& incoming_id, const ContactKey& vendor);
 
     AppContext& app_;

@@ -32,12 +32,13 @@ std::string master_data_marker(const std::string& number, const std::string& nam
                                  : "Pflicht + DATEV fehlt";
 }
 
+// Without an electronic address the e-invoice names his e-mail address.
 bool is_ready_for_einvoice(const Customer& customer)
 {
+    const bool has_mail = !trimmed(customer.email).empty() || !trimmed(customer.contact_email).empty();
     return all_filled({customer.street, text_or(customer.postcode, customer.zip), customer.city,
                text_or(customer.country_code, customer.country)})
-        && (all_filled({customer.endpoint_id, customer.endpoint_scheme})
-            || all_filled({customer.global_id, customer.global_id_scheme}));
+        && (trimmed(customer.endpoint_id).empty() ? has_mail : all_filled({customer.endpoint_scheme}));
 }
 
 // The members that customers and vendors call alike.

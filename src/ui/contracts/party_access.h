@@ -16,9 +16,6 @@ public:
     virtual const sales::PartyForms& party_forms() const = 0;
     // Shows the parties of a loaded document or preset, or empty ones. It loads no record by their names.
     virtual void set_party_forms(const sales::PartyForms& forms) = 0;
-    // Takes over the parties whose blocks the snapshot has; no entry of the lists is chosen afterwards. The
-    // hint reminds the user that his stored records stay as they are.
-    virtual void load_from_snapshot(const Json& snapshot, bool show_hint = false) = 0;
 
     // The entries of the two lists, without the one that means none.
     virtual std::vector<parties::PartyEntry> customers() const = 0;
@@ -26,8 +23,9 @@ public:
     // The user's choice: that record fills the form. An empty key empties the customer's.
     virtual void select_customer(const parties::PartyKey& customer) = 0;
     virtual void select_company(const parties::PartyKey& company) = 0;
-    // For a new document: its company as it is stored today, or as the user has changed it since.
-    virtual void reload_company() = 0;
+    // No document shows its parties any more: the company stays, as it is stored today, and what the user had
+    // typed before comes back.
+    virtual void show_own_forms() = 0;
     // Unfolds the company's form, for a user who comes to change it.
     virtual void show_company_form() = 0;
 

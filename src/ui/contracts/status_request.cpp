@@ -1,9 +1,12 @@
 #include "ui/contracts/status_request.h"
 
+#include "einvoice/outgoing/before_issuing.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/snapshot_model.h"
 #include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
@@ -31,6 +34,13 @@ const char* write_label(const std::string& doc_type)
     if (doc_type == DocumentType::OFFER)
         return "Angebot aktualisieren";
     return doc_type == DocumentType::OC ? "Auftragsbestätigung aktualisieren" : "Dokument speichern";
+}
+
+bool issues_invoice(const Json& document, const std::string& to)
+{
+    return sales::normalize_doc_type(sales::snapshot_doc_type(document)) == DocumentType::INVOICE
+        && !sales::is_issued(sales::normalize_status(sales::document_status(document)))
+        && sales::is_issued(to);
 }
 
 bool show_failure(AppContext& app, const std::exception& error, QWidget* window)
@@ -61,6 +71,9 @@ bool enter_confirmed_status(
     run_with_progress(window, "Das Dokument wird geprüft …", [&] {
         sales::enter_status(repository, changed, to);
         facts = sales::facts_before_status(repository, document, to);
+        if (issues_invoice(document, to))
+            if (auto fact = einvoice::einvoice_fact_before_issuing(repository, document); !fact.empty())
+                facts.push_back(std::move(fact));
     });
     const auto question = sales::question_before_status(std::move(facts), document, to);
     if (!question.empty() && !notify_confirm("Status ändern", to_qt(question), window, {.loses_data = true}))

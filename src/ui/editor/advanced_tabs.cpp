@@ -53,10 +53,10 @@ constexpr TextField REFERENCE_FIELDS[] = {
 constexpr TextField TAX_REPRESENTATIVE_FIELDS[] = {
     {"Name:", &Form::tax_rep_name, "Name des Steuervertreters", "tax_rep_name"},
     {"Steuer-ID:", &Form::tax_rep_tax_id, "Tax ID", "tax_rep_tax_id"},
-    {"USt-IdNr:", &Form::tax_rep_vat_id, "DE123456789", "tax_rep_vat_id"},
-    {"Straße:", &Form::tax_rep_street, "Musterstraße 1", "tax_rep_street"},
-    {"PLZ:", &Form::tax_rep_zip, "12345", "tax_rep_zip"},
-    {"Ort:", &Form::tax_rep_city, "Musterstadt", "tax_rep_city"},
+    {"USt-IdNr:", &Form::tax_rep_vat_id, "z. B. DE123456789", "tax_rep_vat_id"},
+    {"Straße:", &Form::tax_rep_street, "z. B. Musterstraße 1", "tax_rep_street"},
+    {"PLZ:", &Form::tax_rep_zip, "z. B. 12345", "tax_rep_zip"},
+    {"Ort:", &Form::tax_rep_city, "z. B. Musterstadt", "tax_rep_city"},
     {"Land:", &Form::tax_rep_country, "DE", "tax_rep_country"},
 };
 

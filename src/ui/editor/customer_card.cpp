@@ -111,11 +111,7 @@ void CustomerCard::save_to_database()
         context_.document.set_parties(parties, ChangedBy::program);
         if (auto* tab = app.neighbour<PartyAccess>())
             tab->on_customers_stored();
-        notify_info("Kunde",
-            result == CustomerSave::stored ? "Kunde '" + to_qt(name) + "' in Datenbank gespeichert."
-                                           : "An den Daten von '" + to_qt(name)
-                    + "' wurde hier nichts geändert. In der Datenbank bleibt, was dort steht.",
-            this);
+        notify_info("Kunde", text_of(result, to_qt(name)), this);
     } catch (const std::exception& error) {
         LOG.error("Persist DB: {}", error.what());
         notify_error("Kunde", QString("Speichern fehlgeschlagen:\n") + reason_of(error), this);

@@ -128,8 +128,7 @@ void DocumentEditor::on_customer_chosen(const sales::PartyForms& before)
 void DocumentEditor::on_company_chosen(const sales::PartyForms& before)
 {
     if (document_.can_edit())
-        document_.change_form(
-            [&](sales::EditorForm& form) { change_company(form, before, document_.parties()); });
+        document_.change_company(before);
 }
 
 void DocumentEditor::on_company_logo_changed()

@@ -57,7 +57,7 @@ bool generate_number(ShownDocument& shown)
                 "Standardvorlage: "
                     + to_qt(number),
                 shown.window());
-        shown.change_form([&](sales::EditorForm& form) { form.doc_number = number; });
+        shown.change_form([&](sales::EditorForm& form) { form.doc_number = form.proposed_number = number; });
         return true;
     } catch (const std::exception& error) {
         LOG.error("Fehler beim Generieren der Nummer: {}", error.what());
@@ -66,6 +66,17 @@ bool generate_number(ShownDocument& shown)
             shown.window());
         return false;
     }
+}
+
+void renew_proposed_number(ShownDocument& shown)
+{
+    const auto& form = shown.form();
+    if (form.proposed_number.empty() || form.doc_number != form.proposed_number
+        || !form.last_saved_snapshot_id.empty())
+        return;
+    const auto frame = sales::shared_numbering().frame(numbering_context(shown));
+    if (!form.doc_number.starts_with(frame.before) || !form.doc_number.ends_with(frame.after))
+        generate_number(shown);
 }
 
 }

@@ -7,5 +7,7 @@ class ShownDocument;
 // Puts the next free number into the form. False when it could not be found out which numbers are free; the
 // user has been told.
 bool generate_number(ShownDocument& shown);
+// A number that was proposed for another customer, and under which nothing is stored, gives way to his.
+void renew_proposed_number(ShownDocument& shown);
 
 }

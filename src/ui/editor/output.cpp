@@ -9,6 +9,7 @@
 #include "platform/open_document.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
+#include "sales/rules/final_check.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/contracts/letter_look.h"
@@ -100,19 +101,11 @@ QString archive(ShownDocument& shown, const Json& document, const fs::path& file
 }
 
 // A position without a rate would leave the house untaxed.
-bool confirm_missing_rates(ShownDocument& shown)
+bool confirm_missing_rates(ShownDocument& shown, const Json& document)
 {
-    if (shown.parties().company.small_business)
-        return true;
     QStringList numbers;
-    int number = 0;
-    for (const auto& row : shown.form().positions) {
-        ++number;
-        // A rate that was never chosen comes back as 0 from a stored document.
-        if (row.tax_rate.value_or(0.0) == 0.0 && !sales::is_exempt_category(row.vat_category)
-            && !trimmed(row.description).empty())
-            numbers << QString::number(number);
-    }
+    for (const auto position : sales::positions_without_tax(document))
+        numbers << QString::number(position);
     return numbers.isEmpty()
         || notify_confirm("MwSt fehlt",
             "Ohne Steuersatz: Position " + numbers.join(", ")
@@ -131,7 +124,7 @@ void open_created_file(ShownDocument& shown, const fs::path& file)
 
 void write_pdf(ShownDocument& shown)
 {
-    if (!confirm_missing_rates(shown))
+    if (const auto draft = built_document(shown); !draft || !confirm_missing_rates(shown, *draft))
         return;
     complete_date(shown);
     const auto save = offer_save_for_output(shown);

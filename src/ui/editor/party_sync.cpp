@@ -4,11 +4,14 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/customers.h"
+#include "sales/form/form_load.h"
 #include "sales/form/present_parties.h"
+#include "ui/editor/document_number.h"
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 
@@ -19,6 +22,19 @@ const Logger LOG("document_editor");
 PartyAccess* party_tab(const ShownDocument& shown)
 {
     return shown.app().neighbour<PartyAccess>();
+}
+
+// What was attached for one customer is seldom meant for another: only a clear yes lets him have it.
+sales::Files ask_about_files(ShownDocument& shown, const sales::PartyForms& before)
+{
+    const auto names = sales::attached_files(shown.form());
+    if (names.empty() || !is_taken_from_customer(before, shown.parties()))
+        return sales::Files::stay;
+    const bool stay = notify_confirm("Anhänge behalten?",
+        to_qt("Diese Dateien stammen aus dem Dokument für " + trimmed(before.buyer.name) + ":\n\n• "
+            + join(names, "\n• ") + "\n\nSollen sie im Dokument bleiben?"),
+        shown.window(), {.ok_text = "Behalten", .cancel_text = "Entfernen", .loses_data = true});
+    return stay ? sales::Files::stay : sales::Files::go;
 }
 
 }
@@ -52,8 +68,11 @@ void select_customer(ShownDocument& shown, const parties::PartyKey& customer)
 
 void follow_customer(ShownDocument& shown, const sales::PartyForms& before)
 {
-    if (shown.can_edit())
-        shown.change_form([&](sales::EditorForm& form) { change_customer(form, before, shown.parties()); });
+    if (!shown.can_edit())
+        return;
+    const auto files = ask_about_files(shown, before);
+    shown.change_customer(before, files);
+    renew_proposed_number(shown);
 }
 
 bool select_customer_by_number(ShownDocument& shown, const std::string& number)

@@ -37,20 +37,20 @@ const std::vector<MeansDetails>& means_details()
 {
     static const std::vector<MeansDetails> details = {
         {{"30", "58"}, "📝 BG-17: Überweisung / Credit Transfer",
-            {{"IBAN (BT-84) *:", &Form::iban, "DE89370400440532013000", "iban"},
-                {"BIC (BT-86):", &Form::bic, "COBADEFFXXX", "bic"},
-                {"Kontoinhaber (BT-85):", &Form::payment_account_holder, "Firmenname GmbH",
+            {{"IBAN (BT-84) *:", &Form::iban, "z. B. DE89370400440532013000", "iban"},
+                {"BIC (BT-86):", &Form::bic, "z. B. COBADEFFXXX", "bic"},
+                {"Kontoinhaber (BT-85):", &Form::payment_account_holder, "z. B. Firmenname GmbH",
                     "payment_account_holder"}}},
         {{"49", "59"}, "📝 BG-19: Lastschrift / Direct Debit",
-            {{"Lastschrift-IBAN (BT-91) *:", &Form::payment_debit_iban, "DE89370400440532013000",
+            {{"Lastschrift-IBAN (BT-91) *:", &Form::payment_debit_iban, "z. B. DE89370400440532013000",
                  "payment_debit_iban"},
-                {"Mandatsreferenz (BT-89) *:", &Form::payment_mandate_id, "MAND-2024-12345",
+                {"Mandatsreferenz (BT-89) *:", &Form::payment_mandate_id, "z. B. MAND-2024-12345",
                     "payment_mandate_id"},
-                {"Gläubiger-ID (BT-90):", &Form::payment_creditor_id, "DE98ZZZ09999999999",
+                {"Gläubiger-ID (BT-90):", &Form::payment_creditor_id, "z. B. DE98ZZZ09999999999",
                     "payment_creditor_id"}}},
         {{"48", "54", "55"}, "📝 BG-18: Kartenzahlung / Payment Card",
-            {{"Kartennr. (letzte 4, BT-87):", &Form::payment_card_pan, "****1234", "payment_card_pan"},
-                {"Karteninhaber (BT-88):", &Form::payment_card_holder, "Erika Beispiel",
+            {{"Kartennr. (letzte 4, BT-87):", &Form::payment_card_pan, "z. B. ****1234", "payment_card_pan"},
+                {"Karteninhaber (BT-88):", &Form::payment_card_holder, "z. B. Erika Beispiel",
                     "payment_card_holder"}}},
     };
     return details;
@@ -84,13 +84,15 @@ PaymentTab::PaymentTab(const FormContext& context) : context_(context)
     general
         ->add("Verwendungszweck (BT-83):",
             make_field(context,
-                {"", &Form::payment_remittance_info, "Rechnung RE-2026-001", "payment_remittance_info"}))
+                {"", &Form::payment_remittance_info, "z. B. Rechnung RE-2026-001",
+                    "payment_remittance_info"}))
         ->setMinimumWidth(CAPTION_WIDTH);
     general->add("Fälligkeitsdatum (BT-9):",
         make_date_field(context, {"Fälligkeitsdatum", &Form::due_date, "YYYY-MM-DD", "payment_due_date"}));
     general->add("Zahlungsbedingungen:",
         make_field(context,
-            {"", &Form::payment_terms_text, "Zahlbar innerhalb 14 Tagen ohne Abzug", "payment_terms_text"}));
+            {"", &Form::payment_terms_text, "z. B. Zahlbar innerhalb 14 Tagen ohne Abzug",
+                "payment_terms_text"}));
     discount_hint_ = named(make_label({}, TextRole::caption), "cash_discount_hint");
     discount_hint_->setWordWrap(true);
     discount_hint_->setTextInteractionFlags(Qt::TextSelectableByMouse);
@@ -157,10 +159,8 @@ void PaymentTab::refresh()
 
 void PaymentTab::means_chosen()
 {
-    const auto code = sales::code_before_dash(context_.form.payment_method);
-    if (code == "30" || code == "58")
-        context_.document.change_form([company = context_.document.parties().company](
-                                          Form& form) { sales::sync_payment_from_company(form, company); });
+    context_.document.change_form([company = context_.document.parties().company](
+                                      Form& form) { sales::follow_payment_means(form, company); });
 }
 
 }

@@ -129,8 +129,7 @@ void load_preset(ShownDocument& shown, const QString& name)
     auto form = shown.form();
     auto parties = shown.parties();
     try {
-        sales::load_preset_data(*preset, form);
-        sales::take_parties_of_preset(shown.app().repositories().repo().get(), *preset, form, parties);
+        sales::load_preset(shown.app().repositories().repo().get(), *preset, form, parties);
     } catch (const std::exception& error) {
         notify_error(
             "Fehler", QString("Preset konnte nicht geladen werden:\n") + reason_of(error), shown.window());
@@ -138,6 +137,7 @@ void load_preset(ShownDocument& shown, const QString& name)
     }
     shown.set_parties(parties, ChangedBy::program);
     shown.change_form([&](sales::EditorForm& changed) { changed = std::move(form); });
+    shown.named_invoice_changed(); // or the way in which it is corrected
     shown.app().notify("Preset '" + name + "' wurde geladen.", Notice::ok);
 }
 

@@ -270,6 +270,11 @@ bool save_open_document(ShownDocument& shown, const std::string& new_status)
         return false;
     }
     auto& app = shown.app();
+    // Today's settings are no part of what a customer has in hand.
+    if (new_status.empty() && shown.is_saved() && !shown.can_edit()) {
+        app.notify("Das Dokument ist bereits gespeichert.", Notice::info);
+        return true;
+    }
     sales::SaveCoordinator coordinator(app.repositories(), &app);
     const auto result = coordinator.user_save(
         [&](SalesRepository& repository) { return try_to_store(shown, repository, new_status); });

@@ -1,6 +1,9 @@
 #include "ui/editor/shown_document.h"
 
+#include "foundation/paths.h"
 #include "foundation/settings/doc_texts.h"
+#include "foundation/settings/named_settings.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
@@ -23,8 +26,10 @@ ShownDocument::ShownDocument(AppContext& app, QWidget& window) : app_(app), wind
     QObject::connect(&refresh_, &QTimer::timeout, &window, guarded("editor.refresh", [this] {
         if (can_edit() && parties().company.small_business)
             page_->take_tax_away();
-        if (can_edit() && fit_default_texts())
+        if (can_edit() && fit_default_texts()) {
+            page_->take_positions(); // one may just have been typed
             page_->show_record();
+        }
         page_->refresh();
         app_.refresh_document_status();
     }));
@@ -58,6 +63,18 @@ const sales::EditorForm& ShownDocument::form() const
 
 sales::PartyForms ShownDocument::parties() const
 {
+    return with_tax_status(chosen_parties());
+}
+
+// That of the invoice which the document corrects or cancels. The company itself keeps that of today.
+sales::PartyForms ShownDocument::with_tax_status(sales::PartyForms parties) const
+{
+    parties.company.small_business = record().small_business.value_or(parties.company.small_business);
+    return parties;
+}
+
+sales::PartyForms ShownDocument::chosen_parties() const
+{
     const auto* tab = document_.is_issued() ? nullptr : app_.neighbour<PartyAccess>();
     return tab ? tab->party_forms() : document_.parties();
 }
@@ -87,13 +104,27 @@ sales::SnapshotBuild ShownDocument::build_with(const std::function<Json()>& sett
     return sales::SnapshotService(source).build_snapshot_from_ui(document_.form().current_doc_type);
 }
 
+void ShownDocument::show_in_master_data(sales::PartyForms parties)
+{
+    auto* tab = app_.neighbour<PartyAccess>();
+    if (!tab)
+        return;
+    const auto& shown = tab->party_forms();
+    if (record().small_business && means_the_same(company_key(parties), company_key(shown))) {
+        parties.company.small_business = shown.company.small_business;
+        for (auto known : {&sales::FilledForm<sales::CompanyForm>::database,
+                 &sales::FilledForm<sales::CompanyForm>::presets})
+            (parties.filled_company.*known).small_business = (shown.filled_company.*known).small_business;
+    }
+    tab->set_party_forms(parties);
+}
+
 void ShownDocument::set_parties(const sales::PartyForms& parties, ChangedBy by)
 {
     if (by == ChangedBy::user && document_.is_issued())
         return;
     document_.name_parties(parties);
-    if (auto* tab = app_.neighbour<PartyAccess>())
-        tab->set_party_forms(parties);
+    show_in_master_data(parties);
     parties_changed(by);
 }
 
@@ -144,7 +175,9 @@ void ShownDocument::show_anew()
 bool ShownDocument::fit_default_texts()
 {
     const auto before = std::exchange(text_place_, pdf::text_place(record()));
-    return default_texts_.fit(record(), before, text_or(record().language, current_doc_texts()->language()));
+    return document_.adjust_texts([&](sales::EditorForm& form) {
+        return default_texts_.fit(form, before, text_or(form.language, current_doc_texts()->language()));
+    });
 }
 
 void ShownDocument::show_change()
@@ -158,22 +191,28 @@ void ShownDocument::change_doc_type(const std::string& doc_type)
 {
     if (doc_type == record().current_doc_type)
         return;
-    document_.forget_stored_version(); // that one has the former type
-    change_form([&](sales::EditorForm& form) {
-        form.current_doc_type = doc_type;
-        if (!form.edit_mode)
-            form.doc_number.clear();
-        form.status = sales::DocumentStatus::DRAFT;
-        sales::apply_text_policy(form, *current_doc_texts(), default_choices(app_).any());
-    });
+    page_->take_positions();
+    document_.change_type(doc_type, chosen_parties(), *current_doc_texts(), default_choices(app_).any());
+    show_anew();
     refresh_lists();
+}
+
+void ShownDocument::change_customer(const sales::PartyForms& before, sales::Files files)
+{
+    change_form([&](sales::EditorForm&) { document_.change_customer(before, parties(), files); });
+    named_invoice_changed(); // it was the former customer's
+}
+
+void ShownDocument::change_company(const sales::PartyForms& before)
+{
+    change_form([&](sales::EditorForm&) { document_.change_company(with_tax_status(before), parties()); });
 }
 
 void ShownDocument::named_invoice_changed()
 {
     const auto repository = app_.repositories().sales_repo();
     page_->take_positions();
-    if (!repository || !can_edit() || !document_.follow_named_invoice(*repository))
+    if (!repository || !can_edit() || !document_.follow_named_invoice(*repository, chosen_parties().company))
         return;
     mark_dirty();
     show_change();
@@ -193,7 +232,7 @@ sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, bool wi
     fill_customer(parties, {});
     set_parties(parties, ChangedBy::program);
     if (auto* tab = app_.neighbour<PartyAccess>())
-        tab->reload_company();
+        tab->show_own_forms();
     if (with_defaults) {
         const auto company = this->parties().company;
         form.logo_path = company.logo_path;
@@ -204,6 +243,7 @@ sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, bool wi
 
 void ShownDocument::begin(const std::string& doc_type)
 {
+    app_.set_pdf_language(to_qt(SettingsStore(get_config_path()).get(settings::PDF_LANGUAGE)));
     document_.begin(empty_form(doc_type, true));
     refresh_lists();
     show_anew();

@@ -63,8 +63,12 @@ public:
 
     // Does nothing without an open document.
     void mark_dirty();
-    // Another type begins with its own texts, and a new document with its own number.
+    // Another type begins with its own texts, and a new document with its own number. Changed back it is the
+    // document that it was.
     void change_doc_type(const std::string& doc_type);
+    // The user has chosen another one: the document takes what comes from him, and nothing of the former one.
+    void change_customer(const sales::PartyForms& before, sales::Files files);
+    void change_company(const sales::PartyForms& before);
     // Buyer or seller were changed, here or on another tab: the reference that came from the buyer follows.
     void parties_changed(ChangedBy by);
     // The user names another invoice as the one that this one corrects or cancels, or another way to do it.
@@ -90,6 +94,9 @@ public:
 private:
     sales::SnapshotBuild build_with(const std::function<Json()>& settings) const;
     sales::EditorForm empty_form(const std::string& doc_type, bool with_defaults);
+    sales::PartyForms chosen_parties() const;
+    sales::PartyForms with_tax_status(sales::PartyForms parties) const;
+    void show_in_master_data(sales::PartyForms parties);
     void show(sales::EditorForm form, const sales::PartyForms& parties);
     void show_anew();
     void show_change();

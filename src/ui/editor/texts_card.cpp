@@ -1,6 +1,8 @@
 #include "ui/editor/texts_card.h"
 
 #include "foundation/settings/doc_texts.h"
+#include "foundation/text.h"
+#include "pdf/letter/default_texts.h"
 #include "sales/form/form_texts.h"
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/look/slots.h"
@@ -36,17 +38,45 @@ constexpr TextArea TEXT_AREAS[] = {
     {"Notizen", &Form::text_notes, "text_notes"},
 };
 
+// Why the customer is charged no VAT.
+struct TaxNote {
+    const char* caption;
+    const char* object_name;
+    bool Form::*tick;
+    std::string Form::*text;
+    const char* usual;
+};
+
+constexpr TaxNote TAX_NOTES[] = {
+    {"RC", "use_default_reversecharge", &Form::use_default_reversecharge, &Form::text_reversecharge,
+        "HINT_REVERSE_CHARGE_DEFAULT"},
+    {"Export", "use_default_exportnote", &Form::use_default_exportnote, &Form::text_exportnote,
+        "HINT_EXPORT_DEFAULT"},
+};
+
+// What the user has written himself stays, ticked or not.
+void follow_tick(Form& form, const TaxNote& note)
+{
+    auto& text = form.*note.text;
+    const bool is_ticked = form.*note.tick;
+    if (is_ticked && trimmed(text).empty())
+        text = trimmed(current_doc_texts()->t(note.usual, " ")); // never the name of a missing text
+    else if (!is_ticked && pdf::DefaultTexts().has(note.usual, trimmed(text)))
+        text.clear();
+}
+
 }
 
 TextsCard::TextsCard(const FormContext& context) : Card("Dokument-Texte")
 {
-    const std::pair<const char*, bool Form::*> defaults[]
-        = {{"RC", &Form::use_default_reversecharge}, {"Export", &Form::use_default_exportnote}};
-    for (const auto& [caption, member] : defaults) {
-        auto* box = named(new QCheckBox(caption),
-            member == &Form::use_default_exportnote ? "use_default_exportnote" : "use_default_reversecharge");
-        box->setAccessibleName(QString("Standardtext laden: %1").arg(caption));
-        context.binding.bind(box, context.form.*member);
+    for (const auto& note : TAX_NOTES) {
+        auto* box = named(new QCheckBox(note.caption), note.object_name);
+        box->setAccessibleName(QString("Standardtext laden: %1").arg(note.caption));
+        context.binding.bind(box, context.form.*note.tick);
+        connect(
+            box, &QCheckBox::clicked, this, guarded("editor.tax_note", [&shown = context.document, &note] {
+                shown.change_form([&](Form& form) { follow_tick(form, note); });
+            }));
         head()->addWidget(box);
     }
     add_commands(context);

@@ -1,12 +1,14 @@
 #include "ui/einvoice/check_report.h"
 
+#include "einvoice/checks/findings_text.h"
+
 #include <algorithm>
-#include <fmt/format.h>
 
 namespace orvedo::ui {
 
 using einvoice::Finding;
 using einvoice::Findings;
+using einvoice::sentence_of;
 using einvoice::Severity;
 
 namespace {
@@ -23,21 +25,6 @@ Source source_of(const Finding& finding)
         return finding.term.empty() ? Source::field : Source::record;
     return finding.rule.starts_with("BR-DE-") || finding.rule.starts_with("PEPPOL-") ? Source::xrechnung
                                                                                      : Source::business;
-}
-
-std::string with_field(const Finding& finding)
-{
-    return finding.field.empty() ? finding.message
-                                 : fmt::format("{} ({}): {}", finding.field, finding.term, finding.message);
-}
-
-std::string with_rule(const Finding& finding)
-{
-    if (finding.rule.empty())
-        return with_field(finding);
-    // The official rules name the field in their text.
-    const bool says_field = !finding.term.empty() && finding.message.find(finding.term) != std::string::npos;
-    return fmt::format("[{}] {}", finding.rule, says_field ? finding.message : with_field(finding));
 }
 
 class ReportBuilder {
@@ -115,19 +102,20 @@ FindingsReport build_check_report(const Findings& findings, const Findings& fina
     builder.add_figure("Warnungen", all_warnings, Tone::warning);
     builder.add_figure("Informationen", infos.size() + final_infos.size(), Tone::accent);
 
-    builder.add_group("VALIDIERUNGS-FEHLER (Formular)", mistyped, with_field);
-    builder.add_group("CDM-FEHLER (Pflichtfelder)", missing, with_field);
-    builder.add_group("PREFLIGHT-FEHLER (XRechnung P0-Rules)", national, with_field);
-    builder.add_group("FINAL-CHECK FEHLER (KoSIT Dry-Run)", final_errors, with_rule);
-    builder.add_group("PREFLIGHT-WARNUNGEN (Hinweise aus Report)", national_warnings, with_field,
+    builder.add_group("VALIDIERUNGS-FEHLER (Formular)", mistyped, sentence_of);
+    builder.add_group("CDM-FEHLER (Pflichtfelder)", missing, sentence_of);
+    builder.add_group("PREFLIGHT-FEHLER (XRechnung P0-Rules)", national, sentence_of);
+    builder.add_group("FINAL-CHECK FEHLER (KoSIT Dry-Run)", final_errors, sentence_of);
+    builder.add_group("PREFLIGHT-WARNUNGEN (Hinweise aus Report)", national_warnings, sentence_of,
         Tone::warning, "Warnungen");
     builder.add_group(
-        "FINAL-CHECK WARNUNGEN (KoSIT Dry-Run)", final_warnings, with_rule, Tone::warning, "Warnungen");
+        "FINAL-CHECK WARNUNGEN (KoSIT Dry-Run)", final_warnings, sentence_of, Tone::warning, "Warnungen");
     builder.add_group(
-        "FINAL-CHECK INFOS", final_infos, with_rule, Tone::accent, "Informationen", SHOWN_INFOS);
-    builder.add_group("BUSINESS RULES FEHLER", business, with_rule, Tone::danger, "Fehler", business.size());
-    builder.add_group("WARNUNGEN (bitte prüfen)", warnings, with_rule, Tone::warning, "Warnungen");
-    builder.add_group("INFORMATIONEN", infos, with_rule, Tone::accent, "Informationen", SHOWN_INFOS);
+        "FINAL-CHECK INFOS", final_infos, sentence_of, Tone::accent, "Informationen", SHOWN_INFOS);
+    builder.add_group(
+        "BUSINESS RULES FEHLER", business, sentence_of, Tone::danger, "Fehler", business.size());
+    builder.add_group("WARNUNGEN (bitte prüfen)", warnings, sentence_of, Tone::warning, "Warnungen");
+    builder.add_group("INFORMATIONEN", infos, sentence_of, Tone::accent, "Informationen", SHOWN_INFOS);
     return builder.report;
 }
 

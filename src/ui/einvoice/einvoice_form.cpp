@@ -35,6 +35,7 @@
 
 #include <QBoxLayout>
 #include <QFileDialog>
+#include <QHideEvent>
 #include <QMenu>
 #include <QPushButton>
 #include <QScopedValueRollback>
@@ -292,6 +293,32 @@ void EInvoiceForm::showEvent(QShowEvent* event)
     document_changed();
 }
 
+void EInvoiceForm::hideEvent(QHideEvent* event)
+{
+    QWidget::hideEvent(event);
+    if (reminder_ == Reminder::due && !event->spontaneous()) // when the next tab is there
+        QTimer::singleShot(
+            0, this, guarded("einvoice.stored_parties", [this] { remind_of_stored_parties(); }));
+}
+
+// Buyer or seller were typed over here. The stored ones stay as they are.
+void EInvoiceForm::remind_of_stored_parties()
+{
+    const auto is_typed_over = [](const auto& form, const auto& filled) {
+        return !filled.database.name.empty() && form != filled.database;
+    };
+    const auto& parties = known_parties_;
+    if (isVisible() || !window()->isVisible() || reminder_ != Reminder::due
+        || !(is_typed_over(parties.buyer, parties.filled_buyer)
+            || is_typed_over(parties.company, parties.filled_company)))
+        return;
+    reminder_ = Reminder::given;
+    notify_info("Hinweis",
+        "Stammdaten wurden im Dokument geändert.\nWenn Sie diese dauerhaft übernehmen möchten,\n"
+        "bitte im Tab Stammdaten speichern.",
+        window());
+}
+
 // Behind another tab there is nothing to do: the document is read anew when the form is shown.
 void EInvoiceForm::document_changed()
 {
@@ -307,6 +334,8 @@ void EInvoiceForm::document_changed()
     const bool is_new = open_ != before || form != known_form_ || parties != known_parties_;
     if (is_new) {
         const bool is_same = open_ == before && form.current_doc_id == known_form_.current_doc_id;
+        if (form.doc_number != known_form_.doc_number)
+            reminder_ = Reminder::none;
         known_form_ = form;
         known_parties_ = parties;
         if (open_ == Open::final_invoice)
@@ -366,8 +395,11 @@ void EInvoiceForm::record_changed()
     auto* open = document();
     if (!open || open_ != Open::invoice)
         return;
-    if (record_.parties != known_parties_)
+    if (record_.parties != known_parties_) {
         open->set_parties(record_.parties);
+        if (reminder_ == Reminder::none)
+            reminder_ = Reminder::due;
+    }
     if (record_.form != known_form_)
         open->change_form([this](sales::EditorForm& form) { form = record_.form; });
     known_form_ = record_.form;
@@ -498,6 +530,9 @@ void EInvoiceForm::show_findings()
         return fields_.show_findings({});
     const auto findings = check();
     fields_.show_findings(findings);
+    if (const auto build = build_document(); build.ok())
+        header_->show_usual_reference(
+            einvoice::buyer_reference(build.snapshot, format_of(choices_, einvoice::OutputKind::xrechnung)));
     for (const int row : std::exchange(marked_rows_, {}))
         positions_->set_row_validation_status(row, {}, Severity::neutral);
     for (const auto& finding : findings)

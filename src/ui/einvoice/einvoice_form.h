@@ -51,6 +51,7 @@ public:
 
 protected:
     void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
 
 private:
@@ -76,6 +77,7 @@ private:
     bool save_additions();
     void log_step(const std::string& event, const Json& members = Json::object()) const;
     void log_taken_over() const;
+    void remind_of_stored_parties();
 
     sales::SnapshotBuild build_document() const;
     einvoice::Findings check() const;
@@ -97,6 +99,7 @@ private:
     sales::PartyForms known_parties_;
     Json saved_additions_ = Json::object(); // of the final invoice that is shown
     bool showing_ = false;
+    enum class Reminder { none, due, given } reminder_ = Reminder::none; // for each document
     std::vector<int> marked_rows_; // positions with a finding
     QTimer check_; // a moment after the last key: it builds a snapshot
 

@@ -1,5 +1,6 @@
 #include "ui/einvoice/output_texts.h"
 
+#include "einvoice/checks/findings_text.h"
 #include "einvoice/zugferd/pack_store.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -11,7 +12,6 @@ namespace orvedo::ui {
 
 namespace {
 
-using einvoice::Finding;
 using einvoice::OutputResult;
 using einvoice::Severity;
 
@@ -24,14 +24,6 @@ struct Group {
 
 constexpr Group GROUPS[] = {{Severity::error, "Fehler", Tone::danger, 12},
     {Severity::warning, "Warnungen", Tone::warning, 12}, {Severity::info, "Hinweise", Tone::accent, 8}};
-
-std::string line_of(const Finding& finding)
-{
-    const auto text = text_or(finding.message, "Keine Beschreibung");
-    if (!finding.field.empty())
-        return fmt::format("{} ({}): {}", finding.field, finding.term, text);
-    return finding.rule.empty() ? text : fmt::format("[{}] {}", finding.rule, text);
-}
 
 std::string with_notes(std::string text, const OutputResult& result)
 {
@@ -61,7 +53,7 @@ FindingsReport build_failure_report(const OutputResult& result)
         FindingsReport::Group group{.heading = heading, .tone = tone, .noun = heading};
         for (const auto& finding : result.findings)
             if (finding.severity == severity && group.lines.size() < shown)
-                group.lines.push_back(line_of(finding));
+                group.lines.push_back(einvoice::sentence_of(finding));
         group.left_out = total - group.lines.size();
         report.groups.push_back(std::move(group));
     }

@@ -50,7 +50,7 @@ bool may_replace(const exports::DatevFileNames& names, QWidget* parent)
 
 DatevPanel::DatevPanel(AppContext& app, ExportRunner& runner, const PeriodFields& global, QWidget* parent)
     : QFrame(parent), app_(app), runner_(runner), global_(global),
-      period_(new PeriodFields("datev", global.texts(), this)),
+      period_(new PeriodFields("datev", global.texts(), this)), followed_(global.texts()),
       company_(named(new QComboBox, "datev_company")),
       with_package_(named(new QCheckBox("DATEV-Steuerberater-Paket als ZIP erzeugen"), "datev_create_zip")),
       only_new_(named(new QCheckBox("Nur Delta"), "datev_delta_only")),
@@ -185,20 +185,19 @@ void DatevPanel::refresh_companies()
     company_->setEnabled(company_->count() > 1);
 }
 
-CompanyChoice DatevPanel::selected_company() const
+CompanyChoice DatevPanel::selected_company()
 {
+    refresh_companies();
     const auto label = from_qt(company_->currentText());
     return {from_qt(company_->currentData().toString()), label == "Alle" ? "" : label};
 }
 
-void DatevPanel::take_over(const PeriodTexts& global)
+void DatevPanel::follow_global()
 {
-    auto texts = period_->texts();
-    if (texts.first.empty())
-        texts.first = global.first;
-    if (texts.last.empty())
-        texts.last = global.last;
-    period_->show_texts(texts);
+    const auto global = global_.texts();
+    if (const auto own = period_->texts(); own == followed_ || !own.is_complete())
+        period_->show_texts(global);
+    followed_ = global;
 }
 
 bool DatevPanel::run_preflight()
@@ -234,6 +233,7 @@ void DatevPanel::export_bookings()
     const auto period = resolve_period(period_->texts(), global_.texts(), this);
     if (!period || !run_preflight())
         return;
+    follow_global(); // which counts when a day is missing here
     if (target_->text().trimmed().isEmpty())
         pick_target();
     if (target_->text().trimmed().isEmpty())
@@ -243,8 +243,6 @@ void DatevPanel::export_bookings()
         = path_from_qt(QDir(app_.resolve_default_export_dir()).absoluteFilePath(target_->text().trimmed()));
     if (!may_replace(exports::datev_file_names(target), this))
         return;
-    period_->show_texts({to_iso(*period->first), to_iso(*period->last)});
-
     const auto company = selected_company();
     auto job = runner_.make_job({*period, company.id}, this);
     if (!job)

@@ -24,12 +24,12 @@ public:
     void start_anew();
     // Offers the companies that are stored now.
     void refresh_companies();
-    // Both empty for all companies; with a single one only its name.
-    CompanyChoice selected_company() const;
+    // Among those. Both empty for all companies; with a single one only its name.
+    CompanyChoice selected_company();
     // False when the settings keep the export from starting.
     bool run_preflight();
-    // Fills the days that are empty.
-    void take_over(const PeriodTexts& global);
+    // Shows the global period, unless another one was typed here.
+    void follow_global();
 
     // Puts the check boxes into a line of their own where the others fill the width.
     void fit(int available_width);
@@ -53,6 +53,7 @@ private:
     ExportRunner& runner_;
     const PeriodFields& global_;
     PeriodFields* period_;
+    PeriodTexts followed_; // the global period as it was shown here last
     QComboBox* company_;
     QCheckBox* with_package_;
     QCheckBox* only_new_;

@@ -33,10 +33,12 @@ auto plain(Run run)
 
 }
 
-ExportAction adviser_package_action()
+ExportAction adviser_package_action(const std::string& company)
 {
     return {"Steuerberater-Komplettpaket", zip_file("Steuerberater_Komplettpaket_"),
-        plain(exports::export_steuerberater_komplettpaket)};
+        [company](const ExportJob& job, bool) {
+            return exports::export_steuerberater_komplettpaket(job, company);
+        }};
 }
 
 ExportAction audit_package_action()

@@ -6,7 +6,7 @@
 // Every export that the tab offers.
 namespace orvedo::ui {
 
-ExportAction adviser_package_action();
+ExportAction adviser_package_action(const std::string& company = {});
 ExportAction audit_package_action();
 ExportAction document_package_action();
 ExportAction full_document_package_action(); // the same package, asked for in a dialog

@@ -41,7 +41,8 @@ ExportTab::ExportTab(AppContext& app, QWidget* parent)
     const auto tell = [this](const QString& text) { status_->setText(text); };
     runner_.on_status = selection_->on_status = tell;
     runner_.on_run = [this] { history_->refresh(); };
-    period_->on_preset = [this](const PeriodTexts& texts) { datev_->take_over(texts); };
+    for (auto* day : {period_->first(), period_->last()})
+        connect(day, &QLineEdit::textChanged, datev_, [this] { datev_->follow_global(); });
 
     auto* page = new QWidget;
     auto* cards = new QVBoxLayout(page);
@@ -120,8 +121,10 @@ QLayout* ExportTab::build_primary_buttons()
         row->addWidget(button);
         return button;
     };
-    add("adviser_package", "Steuerberater-Komplettpaket", Tone::success,
-        [this] { run_now(adviser_package_action()); });
+    add("adviser_package", "Steuerberater-Komplettpaket", Tone::success, [this] {
+        const auto company = datev_->selected_company();
+        run_now(adviser_package_action(company.label), company.id);
+    });
     add("audit_package", "Prüfungs-Komplettpaket", Tone::success,
         [this] { run_now(audit_package_action()); });
     datev_button_
@@ -180,7 +183,7 @@ void ExportTab::fill_audit_menu(QMenu& menu)
         runner_.run_export_action(gobd_package_action(selection_->filter(), selection_->scope()), {}, this);
     });
     add_entry(menu, "IDEA-/Z3-Prüfungsdatenexport", [this] { run_now(idea_action()); });
-    add_entry(menu, "Audit-Export ZIP", [this] { run_with_dialog(audit_zip_action()); });
+    add_entry(menu, "Audit-Export ZIP", [this] { open_audit_zip(); });
     menu.addSeparator();
     for (const auto& [text, format] :
         {std::pair("Verfahrensdokumentation (Markdown)", ProcedureFormat::markdown),
@@ -229,10 +232,10 @@ void ExportTab::toggle_datev()
     datev_button_->setChecked(open);
 }
 
-void ExportTab::run_now(const ExportAction& action)
+void ExportTab::run_now(const ExportAction& action, const std::string& company_id)
 {
     if (const auto period = resolve_period({}, period_->texts(), this))
-        runner_.run_export_action(action, {*period}, this);
+        runner_.run_export_action(action, {*period, company_id}, this);
 }
 
 void ExportTab::run_with_dialog(const ExportAction& action, const std::string& company_id)
@@ -252,9 +255,19 @@ void ExportTab::run_journal(const QString& suffix)
     runner_.run_export_action(journal_action(type, selection_->filter(), suffix), {}, this);
 }
 
+void ExportTab::open_audit_zip()
+{
+    const auto global = period_->texts();
+    const bool is_own = audit_period_.is_complete();
+    const auto proposed = is_own ? audit_period_ : global;
+    const auto preset = is_own ? "Custom" : period_->preset()->currentText();
+    if (const auto texts = show_period_dialog(runner_, audit_zip_action(), {proposed, global, preset}, this);
+        texts != proposed)
+        audit_period_ = texts;
+}
+
 void ExportTab::open_datev_package(bool with_bookings)
 {
-    datev_->refresh_companies();
     const auto company = datev_->selected_company();
     run_with_dialog(
         with_bookings ? datev_adviser_action(company.label) : datev_documents_action(company.label),
@@ -290,7 +303,9 @@ ExportEnd ExportTab::make_adviser_package(const Period& period, QWidget* parent)
 {
     period_->show_texts({exports::first_day(period), exports::last_day(period)});
     period_->show_preset("Custom");
-    return runner_.run_export_action(adviser_package_action(), {period}, parent ? parent : this);
+    const auto company = datev_->selected_company();
+    return runner_.run_export_action(
+        adviser_package_action(company.label), {period, company.id}, parent ? parent : this);
 }
 
 void ExportTab::resizeEvent(QResizeEvent* event)

@@ -50,10 +50,11 @@ private:
 
     void toggle_datev();
     // With the global period, at once.
-    void run_now(const ExportAction& action);
+    void run_now(const ExportAction& action, const std::string& company_id = {});
     // After asking for the period.
     void run_with_dialog(const ExportAction& action, const std::string& company_id = {});
     void run_journal(const QString& suffix);
+    void open_audit_zip();
     void open_datev_package(bool with_bookings);
     void open_settings();
 
@@ -61,6 +62,7 @@ private:
     ExportRunner runner_;
     PeriodFields* period_;
     PeriodTexts package_period_; // of the document package: the year, until the user changes it
+    PeriodTexts audit_period_; // of the audit ZIP, once the user has changed the global one
     DatevPanel* datev_;
     DocumentSelection* selection_;
     HistoryCard* history_;

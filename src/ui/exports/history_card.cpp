@@ -46,7 +46,7 @@ std::vector<ColumnDef> dialog_columns()
     return {{.id = "created_at", .label = "Zeitpunkt"},
         {.id = "type", .label = "Export-Typ", .anchor = Anchor::center}, status_column(),
         {.id = "source", .label = "Quelle", .anchor = Anchor::center},
-        {.id = "path", .label = "ID / Pfad", .stretch = true}};
+        {.id = "path", .label = "ID / Pfad", .stretch = true, .is_main = true}};
 }
 
 DocumentListView* make_list(std::vector<ColumnDef> columns, const char* name)

@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 
@@ -28,6 +29,19 @@ fs::path first_existing(std::initializer_list<std::string> paths, bool only_read
             return path;
     }
     return {};
+}
+
+// The name first: the beginning of the path is the same in many rows.
+std::string history_place(const exports::ExportRun& run)
+{
+    auto path = exported_files(run);
+    if (path.empty()) // it was moved or deleted
+        path = to_path(text_or(run.target_path, text_or(run.csv_path, run.zip_path)));
+    std::error_code error;
+    if (path.empty() && fs::is_directory(to_path(run.report_path), error)) // as folders are found
+        path = to_path(run.report_path);
+    return path.empty() ? run.export_id
+                        : fmt::format("{} ({})", from_path(path.filename()), from_path(path.parent_path()));
 }
 
 }
@@ -56,13 +70,11 @@ fs::path exported_files(const exports::ExportRun& run)
 Json history_row(const exports::ExportRun& run, size_t index)
 {
     constexpr size_t TO_THE_SECOND = 19;
-    const auto readable = readable_protocol(run);
-    const auto file = readable.empty() ? technical_protocol(run) : readable;
     return {{"id", run.export_id}, {"index", index},
         {"created_at", replace_all(run.created_at.substr(0, TO_THE_SECOND), "T", " ")},
         {"type", text_or(run.export_type, "UNKNOWN")}, {"status", text_or(run.status, "UNKNOWN")},
         {"source", run.source}, {"batch_id", text_or(run.batch_id, run.export_id)},
-        {"path", text_or(from_path(file), text_or(run.zip_path, text_or(run.target_path, run.export_id)))}};
+        {"path", history_place(run)}};
 }
 
 }

@@ -52,8 +52,11 @@ PeriodTexts show_period_dialog(
     column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
     column->setSpacing(GAP_ROW);
     column->addWidget(make_label(own_or(action.dialog_heading, action.name), TextRole::card_title));
-    if (!action.note.isEmpty())
-        column->addWidget(make_label(action.note, TextRole::caption));
+    if (!action.note.isEmpty()) {
+        auto* note = make_label(action.note, TextRole::caption);
+        note->setWordWrap(true);
+        column->addWidget(note);
+    }
     column->addSpacing(GAP_SMALL);
 
     const auto range = preset_to_range(from_qt(question.preset));

@@ -39,11 +39,8 @@ PeriodFields::PeriodFields(const char* name, const PeriodTexts& texts, QObject* 
         preset_->addItem(preset);
     connect(preset_, &QComboBox::textActivated, this, [this](const QString& preset) {
         const auto range = preset_to_range(from_qt(preset));
-        if (!range.is_complete())
-            return;
-        show_texts(range);
-        if (on_preset)
-            on_preset(range);
+        if (range.is_complete())
+            show_texts(range);
     });
     show_texts(texts);
 }

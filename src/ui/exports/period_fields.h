@@ -26,9 +26,6 @@ public:
     void show_texts(const PeriodTexts& texts);
     void show_preset(const QString& preset);
 
-    // Called when the user has chosen a preset with a range.
-    std::function<void(const PeriodTexts&)> on_preset;
-
 private:
     QComboBox* preset_;
     QLineEdit* first_;

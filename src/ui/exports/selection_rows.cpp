@@ -3,6 +3,7 @@
 #include "finance/dunning/stored_letters.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "sales/document/preceding.h"
 #include "sales/related/document_marks.h"
 
 #include <algorithm>
@@ -24,7 +25,8 @@ std::vector<sales::ArchiveRow> read_letters(const database::SQLiteStore& store)
             .date = letter.date,
             .customer = letter.customer,
             .amount = letter.invoice_gross,
-            .status = "Erstellt"});
+            .status = "Erstellt",
+            .currency = letter.currency});
     return rows;
 }
 
@@ -37,12 +39,12 @@ std::string status_text(const std::string& status)
 
 Json row_of(const sales::ArchiveRow& document, const sales::ArtifactFlags& files)
 {
+    const auto amount = signed_amount(document, document.amount);
     return {{"id", document.id}, {"doc_type", document.doc_type}, {"number", document.number},
         {"date", document.date}, {"customer", document.customer},
-        {"amount", fixed_text(document.amount, 2) + " " + text_or(document.currency, "EUR")},
-        {"amount_raw", document.amount}, {"status", status_text(document.status)},
-        {"status_raw", document.status}, {"pdf", files.pdf}, {"xml", files.xml},
-        {"zugferd", files.zugferd_xml || files.zugferd_hybrid_pdf}};
+        {"amount", fixed_text(amount, 2) + " " + text_or(document.currency, "EUR")}, {"amount_raw", amount},
+        {"status", status_text(document.status)}, {"status_raw", document.status}, {"pdf", files.pdf},
+        {"xml", files.xml}, {"zugferd", files.zugferd_xml || files.zugferd_hybrid_pdf}};
 }
 
 }

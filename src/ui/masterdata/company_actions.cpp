@@ -9,6 +9,7 @@
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
 #include "ui/masterdata/preset_actions.h"
+#include "ui/widgets/dialogs/customer_saving.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/dialogs/pickers.h"
@@ -27,6 +28,7 @@
 namespace orvedo::ui {
 
 using parties::Companies;
+using sales::PartySource;
 
 namespace {
 
@@ -51,11 +53,14 @@ std::vector<parties::PartyEntry> database_entries(const MasterDataTab& tab)
     return labelled(std::move(entries));
 }
 
-bool shows_same_company(const sales::PartyForms& a, const sales::PartyForms& b)
+bool shows_document(const sales::PartyForms& forms)
 {
-    return a.company == b.company && a.seller_profile == b.seller_profile
-        && a.active_company_profile_id == b.active_company_profile_id
-        && a.active_company_profile_label == b.active_company_profile_label;
+    return forms.filled_company.source == PartySource::document;
+}
+
+bool has_typed(const sales::PartyForms& forms)
+{
+    return forms.company != forms.filled_company.database;
 }
 
 // The same company, whatever its data were when the document was written.
@@ -116,11 +121,6 @@ void CompanyActions::show_record()
     panel_->show_record();
     show_party(preset_list_, company_key(forms_));
     show_start_profile();
-}
-
-bool CompanyActions::has_choice() const
-{
-    return !chosen_party(preset_list_).empty();
 }
 
 std::vector<parties::PartyEntry> CompanyActions::entries() const
@@ -191,7 +191,6 @@ std::optional<parties::Company> CompanyActions::find_stored(const parties::Party
 void CompanyActions::fill_form(const sales::PresentCompany& company, ChangedBy by)
 {
     own_.reset();
-    loaded_ = find_stored({{}, company.id, trimmed(company.form.name), {}});
     const auto before = forms_;
     tab_.change_forms([&](sales::PartyForms& forms) { fill_company(forms, company); }, by);
     if (by == ChangedBy::user)
@@ -234,22 +233,50 @@ void CompanyActions::load_start_profile()
     }
 }
 
-void CompanyActions::remember_own_company(const sales::PartyForms& next)
+void CompanyActions::load_start_profile_if_empty()
 {
-    if (!own_ && !shows_same_company(forms_, next))
+    if (forms_.company == sales::CompanyForm())
+        load_start_profile();
+}
+
+void CompanyActions::put_aside(const sales::PartyForms& next)
+{
+    if (shows_document(next) && !shows_document(forms_) && (!own_ || has_typed(forms_)))
         own_ = forms_;
 }
 
 void CompanyActions::reload()
 {
-    const auto own = std::exchange(own_, std::nullopt).value_or(forms_);
-    const bool is_typed = own.company != own.filled_company && belong_together(own, forms_);
-    const auto store = tab_.app().repositories().repo();
-    const auto present = is_typed ? std::nullopt : sales::present_company(store.get(), forms_);
-    if (present)
-        fill_form(*present, ChangedBy::program);
-    else
-        tab_.change_forms([&](sales::PartyForms& forms) { copy_company(forms, own); }, ChangedBy::program);
+    auto own = shows_document(forms_) ? own_.value_or(forms_) : forms_;
+    const bool is_own = belong_together(own, forms_);
+    const auto today = company_today(is_own ? own : forms_);
+    if (!today || is_own || !has_typed(own))
+        own_.reset();
+    tab_.change_forms(
+        [&](sales::PartyForms& forms) {
+            if (today && !is_own) {
+                fill_company(forms, *today);
+                return;
+            }
+            if (today) {
+                own.filled_company.refill(own.company, today->form, today->source);
+                own.active_company_profile_id = today->id;
+            }
+            copy_company(forms, own);
+        },
+        ChangedBy::program);
+    load_start_profile_if_empty();
+}
+
+std::optional<sales::PresentCompany> CompanyActions::company_today(const sales::PartyForms& forms) const
+{
+    auto filled = forms;
+    filled.company = forms.filled_company.database; // another name may have been typed
+    const parties::PartyKey key{{}, forms.active_company_profile_id, trimmed(filled.company.name), {}};
+    if (forms.filled_company.source == PartySource::database)
+        if (const auto stored = find_stored(key))
+            return sales::to_present(*stored);
+    return sales::present_company(tab_.app().repositories().repo().get(), filled);
 }
 
 void CompanyActions::start_new_company()
@@ -262,17 +289,21 @@ void CompanyActions::start_new_company()
 void CompanyActions::save_preset()
 {
     PresetActions{tab_, presets_, preset_list_, "Firmenprofil"}.save([this](const parties::PartyKey& place) {
+        const auto& filled = forms_.filled_company;
         const auto preset = presets_.find(place);
-        const auto company = own_ && preset ? typed_on_preset(*preset) : forms_.company;
-        presets_.save(place, sales::company_preset(company, place.name));
-        own_.reset();
+        auto kept = company_today(forms_);
+        if (preset && equals_ignoring_case(trimmed_at(*preset, "name"), trimmed(filled.database.name)))
+            kept = {place.name, {}, sales::company_from_preset(*preset), PartySource::presets};
+        presets_.save(place, sales::company_preset(filled.whole(forms_.company, kept), place.name));
         tab_.change_forms(
             [&](sales::PartyForms& forms) {
-                forms.seller_profile = place.name;
-                forms.filled_company = forms.company;
+                forms.filled_company.save(PartySource::presets, forms.company);
+                if (!tab_.has_open_document() || forms.seller_profile.empty())
+                    forms.seller_profile = place.name;
             },
             ChangedBy::program);
         refresh_lists();
+        return place.name;
     });
 }
 
@@ -309,83 +340,97 @@ void CompanyActions::save_to_database()
         return;
     }
     tab_.attempt("Firma konnte nicht in DB gespeichert werden:\n", [this] {
-        const auto company = typed_on_stored();
-        if (!company)
-            return;
         Companies companies(*tab_.store());
-        companies.upsert_company(*company);
-        update_preset(*company);
-        own_.reset();
-        loaded_ = companies.find_company(key_of(*company));
-        const auto stored = sales::to_present(loaded_.value());
-        tab_.change_forms(
-            [&](sales::PartyForms& forms) {
-                if (!tab_.has_open_document()) // it keeps the seller that it shows
-                    forms.company = stored.form;
-                forms.filled_company = forms.company;
-                forms.active_company_profile_id = stored.id;
-                forms.active_company_profile_label = stored.profile;
-                if (forms.seller_profile.empty())
-                    forms.seller_profile = stored.profile;
-            },
-            ChangedBy::program);
-        refresh_database_list(key_of(*loaded_));
+        const auto& filled = forms_.filled_company;
+        const auto name = trimmed(forms_.company.name);
+        const auto today = company_today(forms_);
+        const auto stored = companies.find_company({{}, forms_.active_company_profile_id, name, {}});
+        const auto whole = filled.whole(forms_.company, today);
+        const auto form = stored ? typed_on_stored(*stored, whole) : whole;
+        if (!form)
+            return;
+        const auto company = stored ? changed_by(*form, *stored) : company_from_form(*form);
+        const bool is_changed = !stored || company != *stored;
+        if (is_changed)
+            companies.upsert_company(company);
+        // The next choice of a preset would bring the former data back.
+        const bool is_old = shows_document(forms_) && today;
+        const bool is_in_preset = is_old
+            ? update_presets(today->form, filled.typed_on(today->form, PartySource::presets, forms_.company))
+            : update_presets(filled.presets, forms_.company);
+        show_stored(companies.find_company(key_of(company)).value(), is_in_preset);
         tab_.tell_lists_changed();
-        notify_info(
-            "In DB gespeichert", "Firma '" + to_qt(stored.profile) + "' in Datenbank gespeichert.", &tab_);
+        notify_info("In DB gespeichert",
+            is_changed ? "Firma '" + to_qt(name) + "' in Datenbank gespeichert."
+                       : unchanged_text(to_qt(name)),
+            &tab_);
     });
 }
 
-// The company's data as they were when the form was filled: what differs was typed here. An open document may
-// show others than are stored today.
-parties::Company CompanyActions::known_company() const
+// Nothing when the user keeps another company of that name.
+std::optional<sales::CompanyForm> CompanyActions::typed_on_stored(
+    const parties::Company& stored, const sales::CompanyForm& whole)
 {
-    const auto& form = own_ || !loaded_ ? forms_.filled_company : sales::form_from_company(*loaded_);
-    return sales::company_from_form(form);
+    const auto& filled = forms_.filled_company;
+    if (!equals_ignoring_case(trimmed(filled.database.name), trimmed(stored.name)))
+        return notify_confirm("Firma vorhanden",
+                   to_qt("Es gibt schon eine Firma „" + stored.name
+                       + "“.\n\nSollen ihre Daten ersetzt werden?"),
+                   &tab_, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true})
+            ? std::optional(whole)
+            : std::nullopt;
+    const auto typed
+        = filled.typed_on(sales::form_from_company(stored), PartySource::database, forms_.company);
+    const bool is_other_preset
+        = filled.source == PartySource::presets && changed_by(typed, stored) != changed_by(whole, stored);
+    return is_other_preset && may_take_over_preset(forms_.seller_profile, trimmed(stored.name), &tab_)
+        ? whole
+        : typed;
 }
 
-// What was typed, onto the company as it is stored now: a colleague may have changed it meanwhile. Nothing
-// when the user keeps another company of that name.
-std::optional<parties::Company> CompanyActions::typed_on_stored() const
+// What came from a preset, or belongs to an open document, stays as it is shown.
+void CompanyActions::show_stored(const parties::Company& stored, bool is_in_preset)
 {
-    const auto typed = sales::company_from_form(forms_.company);
-    const auto stored = find_stored({{}, forms_.active_company_profile_id, typed.name, {}});
-    if (!stored)
-        return typed;
-    const auto known = known_company();
-    const bool is_known = equals_ignoring_case(known.name, typed.name);
-    if (!is_known
-        && !notify_confirm("Firma vorhanden",
-            to_qt("Es gibt schon eine Firma „" + stored->name + "“.\n\nSollen ihre Daten ersetzt werden?"),
-            &tab_, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true}))
-        return std::nullopt;
-    auto company = is_known ? parties::changes_on(*stored, known, typed) : typed;
-    company.company_profile_id = stored->company_profile_id;
-    return company;
+    const bool is_open = tab_.has_open_document();
+    const auto company = sales::to_present(stored);
+    tab_.change_forms(
+        [&](sales::PartyForms& forms) {
+            auto& filled = forms.filled_company;
+            filled.save(PartySource::database, forms.company);
+            if (is_in_preset)
+                filled.save(PartySource::presets, forms.company);
+            if (!is_open && filled.source == PartySource::database)
+                filled.refill(forms.company, company.form, PartySource::database);
+            if (shows_document(forms) || (is_open && !forms.seller_profile.empty()))
+                return;
+            forms.active_company_profile_id = company.id;
+            forms.active_company_profile_label = company.profile;
+            if (forms.seller_profile.empty())
+                forms.seller_profile = company.profile;
+        },
+        ChangedBy::program);
+    refresh_database_list(key_of(stored));
 }
 
-// The company's preset would bring back the former data with the next choice.
-void CompanyActions::update_preset(const parties::Company& stored)
+// The chosen preset of the company, or its only one, takes what has changed. Several differ on purpose: the
+// others follow where they still had the former value. False when none was meant.
+bool CompanyActions::update_presets(const sales::CompanyForm& before, const sales::CompanyForm& now)
 {
-    std::vector<parties::PartyKey> found;
+    std::vector<std::pair<parties::PartyKey, sales::CompanyForm>> own;
     for (const auto& entry : presets_.entries())
-        if (const auto preset = presets_.find(entry.key);
-            preset && equals_ignoring_case(trimmed_at(*preset, "name"), stored.name))
-            found.push_back(entry.key);
-    const auto chosen = std::ranges::find(found, forms_.seller_profile, &parties::PartyKey::name);
-    if (chosen == found.end() && found.size() != 1)
-        return; // several profiles of one company differ on purpose
-    const auto& key = chosen == found.end() ? found.front() : *chosen;
-    const auto company = own_ ? typed_on_preset(*presets_.find(key)) : sales::form_from_company(stored);
-    presets_.save(key, sales::company_preset(company, key.name));
-}
-
-// While a document shows the company as it was.
-sales::CompanyForm CompanyActions::typed_on_preset(const Json& preset) const
-{
-    return sales::form_from_company(
-        parties::changes_on(sales::company_from_form(sales::company_from_preset(preset)), known_company(),
-            sales::company_from_form(forms_.company)));
+        if (const auto preset = presets_.find(entry.key))
+            if (auto form = sales::company_from_preset(*preset);
+                equals_ignoring_case(trimmed(form.name), trimmed(now.name)))
+                own.emplace_back(entry.key, std::move(form));
+    bool has_meant = false;
+    for (const auto& [key, preset] : own) {
+        const bool is_meant = own.size() == 1 || key.name == forms_.seller_profile;
+        const auto changed = is_meant ? changes_on(preset, before, now) : follow_change(preset, before, now);
+        if (changed != preset)
+            presets_.save(key, sales::company_preset(changed, key.name));
+        has_meant = has_meant || is_meant;
+    }
+    return has_meant;
 }
 
 // The company in the form is meant, whatever the list shows.

@@ -26,7 +26,6 @@ public:
 
     PartyPanel* panel() const { return panel_; }
     void show_record();
-    bool has_choice() const;
 
     // The presets; who keeps none chooses among the companies in the database.
     std::vector<parties::PartyEntry> entries() const;
@@ -34,10 +33,12 @@ public:
     void load_start_profile();
     void refresh_lists();
 
-    // A document is about to show its own seller. `reload` brings the company to which it belongs as it is
-    // today, with what the user has typed and not saved.
-    void remember_own_company(const sales::PartyForms& next);
+    // A document is about to show its own seller: the user's own form is put aside.
+    void put_aside(const sales::PartyForms& next);
+    // Brings the company to which the document belonged as it is today, with what the user has typed and not
+    // saved.
     void reload();
+    void load_start_profile_if_empty();
 
 private:
     void build_lists();
@@ -54,24 +55,24 @@ private:
     void load_from_database();
     void save_to_database();
     std::optional<parties::Company> find_stored(const parties::PartyKey& key) const;
-    parties::Company known_company() const;
-    std::optional<parties::Company> typed_on_stored() const;
-    void update_preset(const parties::Company& stored);
-    sales::CompanyForm typed_on_preset(const Json& preset) const;
+    // The company of the form as it is kept today.
+    std::optional<sales::PresentCompany> company_today(const sales::PartyForms& forms) const;
+    std::optional<sales::CompanyForm> typed_on_stored(
+        const parties::Company& stored, const sales::CompanyForm& whole);
+    void show_stored(const parties::Company& stored, bool is_in_preset);
+    bool update_presets(const sales::CompanyForm& before, const sales::CompanyForm& now);
     void delete_from_database();
     void restore_in_database();
 
     void choose_logo();
     void remove_logo();
-    void set_logo(const std::string& logo_path);
+    bool set_logo(const std::string& logo_path);
 
     MasterDataTab& tab_;
     sales::PartyForms& forms_;
     PartyPresets presets_{PartyPresets::Kind::companies};
     StartProfile start_profile_;
-    // The parties as they were before a document showed its own seller.
-    std::optional<sales::PartyForms> own_;
-    std::optional<parties::Company> loaded_; // what the database had when the form was filled
+    std::optional<sales::PartyForms> own_; // the user's own form while a document shows its seller
     PartyPanel* panel_;
     QComboBox* preset_list_ = nullptr;
     QComboBox* database_list_ = nullptr;

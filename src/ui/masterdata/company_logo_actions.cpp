@@ -19,6 +19,13 @@
 
 namespace orvedo::ui {
 
+namespace {
+
+constexpr const char* NOT_STORED
+    = "\n\nIn der Datenbank steht das noch nicht, weil Sie dort gerade nicht schreiben dürfen.";
+
+}
+
 void CompanyActions::build_logo_row()
 {
     auto* column = add_company_sections(*panel_, forms_.company);
@@ -61,8 +68,10 @@ void CompanyActions::choose_logo()
     }
     tab_.attempt("Logo konnte nicht gespeichert werden:\n", [&] {
         const auto logo = store_logo(path_from_qt(picture), company);
-        set_logo(logo);
-        notify_info("Erfolg", "Logo gespeichert:\n" + to_qt(get_data_dir() / to_path(logo)), &tab_);
+        const bool is_stored = set_logo(logo);
+        notify_info("Erfolg",
+            "Logo gespeichert:\n" + to_qt(get_data_dir() / to_path(logo)) + (is_stored ? "" : NOT_STORED),
+            &tab_);
     });
 }
 
@@ -72,18 +81,33 @@ void CompanyActions::remove_logo()
             &tab_, {.loses_data = true}))
         return;
     tab_.attempt("Fehler beim Entfernen:\n", [this] {
-        set_logo({});
-        notify_info("Entfernt", "Logo-Referenz wurde entfernt.", &tab_);
+        const bool is_stored = set_logo({});
+        notify_info(
+            "Entfernt", QString("Logo-Referenz wurde entfernt.") + (is_stored ? "" : NOT_STORED), &tab_);
     });
 }
 
-// In the form, the open document and the chosen preset. The database learns of it with the next save.
-void CompanyActions::set_logo(const std::string& logo_path)
+// In the form, the open document, the presets and the database: that field alone. False when the database
+// knows the company and may not be written.
+bool CompanyActions::set_logo(const std::string& logo_path)
 {
-    if (const auto chosen = from_qt(preset_list_->currentText()); !chosen.empty())
-        presets_.set_logo(chosen, logo_path);
-    tab_.change_forms([&](sales::PartyForms& forms) { forms.company.logo_path = logo_path; });
+    const auto& filled = forms_.filled_company;
+    auto stored = find_stored({{}, forms_.active_company_profile_id, trimmed(filled.database.name), {}});
+    const bool may_write = tab_.app().may_write();
+    if (stored && may_write) {
+        stored->logo_path = logo_path;
+        parties::Companies(*tab_.store()).upsert_company(*stored);
+    }
+    auto with_logo = filled.presets;
+    with_logo.logo_path = logo_path;
+    update_presets(filled.presets, with_logo);
+    tab_.change_forms([&](sales::PartyForms& forms) {
+        forms.company.logo_path = forms.filled_company.presets.logo_path = logo_path;
+        if (may_write)
+            forms.filled_company.database.logo_path = logo_path;
+    });
     tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_company_logo_changed(); });
+    return !stored || may_write;
 }
 
 }

@@ -1,9 +1,12 @@
 #include "ui/masterdata/customer_actions.h"
 
+#include "foundation/collation.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/customers.h"
+#include "sales/document/lifecycle.h"
 #include "sales/form/party_records.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
 #include "ui/masterdata/party_sections.h"
@@ -19,16 +22,30 @@
 
 #include <QComboBox>
 #include <QLineEdit>
-#include <algorithm>
+#include <fmt/format.h>
+#include <map>
+#include <ranges>
 #include <set>
 
 namespace orvedo::ui {
 
 using parties::Customers;
+using sales::PartySource;
 
 namespace {
 
 const Logger LOG("masterdata");
+
+// "Das geöffnete Angebot geht an Frau Voß. Soll es an Bäckerei Öztürk gehen?"
+QString question_for(const std::string& doc_type, const std::string& buyer, const std::string& customer)
+{
+    const auto [document, pronoun] = doc_type == sales::DocumentType::OFFER
+        ? std::pair("Das geöffnete Angebot", "es")
+        : std::pair(doc_type == sales::DocumentType::INVOICE ? "Die geöffnete Rechnung"
+                                                             : "Die geöffnete Auftragsbestätigung",
+            "sie");
+    return to_qt(fmt::format("{} geht an {}. Soll {} an {} gehen?", document, buyer, pronoun, customer));
+}
 
 }
 
@@ -41,7 +58,6 @@ CustomerActions::CustomerActions(
         {
             {"clear_customer", "📝", "Kundendaten leeren", Tone::normal,
                 [this] {
-                    tab_.enter_other_customer();
                     clear_form();
                     panel_->set_open(true);
                     panel_->findChild<QLineEdit*>("customer_number")->setFocus();
@@ -78,11 +94,6 @@ void CustomerActions::show_record()
     show_party(preset_list_, customer_key(forms_));
 }
 
-bool CustomerActions::has_choice() const
-{
-    return !chosen_party(preset_list_).empty();
-}
-
 // A preset of a customer whom the database knows says nothing new.
 std::vector<parties::PartyEntry> CustomerActions::entries() const
 {
@@ -100,9 +111,11 @@ std::vector<parties::PartyEntry> CustomerActions::entries() const
     for (auto& preset : presets_.entries())
         if (!known.contains(preset.key.number.empty() ? fold(preset.key.name) : preset.key.number))
             entries.push_back(std::move(preset));
-    entries = labelled(std::move(entries));
-    std::ranges::stable_sort(entries, {}, &parties::PartyEntry::label);
-    return entries;
+    std::multimap<std::string, parties::PartyEntry> sorted;
+    for (auto& entry : labelled(std::move(entries)))
+        sorted.emplace(dictionary_key(entry.label), std::move(entry));
+    const auto values = std::views::values(sorted);
+    return {values.begin(), values.end()};
 }
 
 void CustomerActions::refresh_lists()
@@ -135,8 +148,36 @@ void CustomerActions::choose(const sales::PresentCustomer& customer)
     tab_.tell_neighbours([&](PartyConsumer& tab) { tab.on_customer_chosen(before); });
 }
 
+void CustomerActions::look_up(const sales::PresentCustomer& customer)
+{
+    if (may_address_document(customer)) {
+        choose(customer);
+        return;
+    }
+    tab_.enter_other_customer();
+    tab_.change_forms([&](sales::PartyForms& forms) { fill_customer(forms, customer); }, ChangedBy::program);
+}
+
+bool CustomerActions::may_address_document(const sales::PresentCustomer& customer) const
+{
+    const auto& shown = tab_.party_forms();
+    const auto buyer = trimmed(shown.buyer.name);
+    if (!tab_.has_open_document() || buyer.empty())
+        return true;
+    auto chosen = shown;
+    fill_customer(chosen, customer);
+    if (means_the_same(customer_key(shown), customer_key(chosen)))
+        return true;
+    const auto& document = tab_.app().document_editor()->document();
+    return document.can_edit()
+        && notify_confirm("Anderer Kunde",
+            question_for(document.form().current_doc_type, buyer, trimmed(customer.form.name)), &tab_,
+            {.loses_data = true});
+}
+
 void CustomerActions::clear_form()
 {
+    tab_.enter_other_customer();
     tab_.change_forms([](sales::PartyForms& forms) { fill_customer(forms, {}); },
         tab_.enters_other_customer() ? ChangedBy::program : ChangedBy::user);
 }
@@ -169,32 +210,50 @@ void CustomerActions::select_preset()
     if (key.empty())
         return;
     if (const auto record = presets_.find(key))
-        choose({{}, sales::buyer_from_record(*record)});
+        look_up({{}, sales::buyer_from_record(*record), PartySource::presets});
     else
         notify_info("Kunde laden", "Kein Eintrag '" + to_qt(key.name) + "' in kunden.json gefunden.", &tab_);
 }
 
-// With what was typed. An open document may show him as he was.
-sales::BuyerForm CustomerActions::buyer_today() const
+void CustomerActions::refill(sales::PartyForms& forms) const
 {
+    auto& filled = forms.filled_buyer;
     const auto store = tab_.app().repositories().repo();
-    const auto today = tab_.has_open_document() && forms_.selected_customer_id.empty()
-        ? sales::present_customer(store.get(), customer_key(forms_))
-        : std::nullopt;
-    if (!today)
-        return forms_.buyer;
-    const auto stored = [](const sales::BuyerForm& form) { return sales::customer_from_form(form); };
-    return sales::form_from_customer(parties::changes_on(
-        stored(today->form), stored(forms_.filled_buyer), stored(forms_.buyer), parties::customer_fields()));
+    const auto key = shown_customer_key(forms);
+    if (!store || key.empty() || filled.source != PartySource::database)
+        return;
+    try {
+        if (const auto stored = Customers(*store).find_active_customer(key)) {
+            filled.refill(forms.buyer, sales::form_from_customer(*stored), PartySource::database);
+            forms.selected_customer = trimmed(forms.buyer.name);
+        }
+    } catch (const std::exception& error) {
+        LOG.warning("Kunde nicht aus der Datenbank geladen: {}", error.what());
+    }
 }
 
 void CustomerActions::save_preset()
 {
     PresetActions{tab_, presets_, preset_list_, "Kundenprofil"}.save([this](const parties::PartyKey& place) {
-        presets_.save(place, sales::customer_preset(buyer_today(), place.name));
+        const auto& filled = forms_.filled_buyer;
+        const auto typed_name = trimmed(forms_.buyer.name);
+        const auto shown = shown_customer_key(forms_);
+        const auto preset = presets_.find(place);
+        auto kept = sales::present_customer(tab_.app().repositories().repo().get(), shown);
+        if (preset && means_the_same(place, shown))
+            kept = {{}, sales::buyer_from_record(*preset), PartySource::presets};
+        const bool is_renamed = preset && !typed_name.empty() && typed_name != trimmed(filled.presets.name);
+        const auto name = is_renamed ? typed_name : place.name;
+        presets_.save(place, sales::customer_preset(filled.whole(forms_.buyer, kept), name));
         tab_.change_forms(
-            [&](sales::PartyForms& forms) { forms.selected_customer = place.name; }, ChangedBy::program);
+            [&](sales::PartyForms& forms) {
+                forms.filled_buyer.save(PartySource::presets, forms.buyer);
+                if (!tab_.shows_document_buyer())
+                    forms.selected_customer = name;
+            },
+            ChangedBy::program);
         show_preset_list();
+        return name;
     });
 }
 
@@ -216,7 +275,7 @@ void CustomerActions::load_from_database()
     }
     tab_.attempt("Fehler beim Laden: ", [&] {
         if (const auto customer = Customers(*tab_.store()).find_active_customer(key))
-            choose({customer->id, sales::form_from_customer(*customer)});
+            look_up({customer->id, sales::form_from_customer(*customer)});
         else
             notify_error("Fehler", "Kunde '" + database_list_->currentText() + "' nicht gefunden.", &tab_);
     });
@@ -233,21 +292,24 @@ void CustomerActions::save_to_database()
             names << to_qt(entry.key.name).trimmed();
         names.removeDuplicates();
         const auto typed = to_qt(trimmed(forms_.buyer.name));
-        const auto choice = DbSaveDialog("Kundendaten in DB speichern", names,
-            typed.isEmpty() ? to_qt(chosen_party(database_list_).name) : typed, &tab_)
-                                .ask();
+        const auto choice = DbSaveDialog("Kundendaten in DB speichern", names, typed, &tab_).ask();
         if (!choice)
             return;
         auto forms = forms_;
-        forms.buyer.name = from_qt(choice->name);
+        if (choice->name != typed)
+            forms.buyer.name = from_qt(choice->name);
         const auto result = save_customer(*store, forms, &tab_);
         if (result == CustomerSave::cancelled)
             return;
+        const bool is_document = tab_.shows_document_buyer(); // which stays as it is
+        if (!is_document)
+            refill(forms);
+        const bool is_typed = is_document && forms.buyer != forms_.buyer;
         tab_.change_forms([&](sales::PartyForms& shown) { copy_buyer(shown, forms); },
-            tab_.enters_other_customer() ? ChangedBy::program : ChangedBy::user);
+            is_typed ? ChangedBy::user : ChangedBy::program);
         refresh_database_list(customer_key(forms));
         tab_.tell_lists_changed();
-        notify_info("In DB gespeichert", "Kunde '" + choice->name + "' in Datenbank gespeichert.", &tab_);
+        notify_info("In DB gespeichert", text_of(result, choice->name), &tab_);
     });
 }
 

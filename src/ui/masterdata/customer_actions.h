@@ -20,7 +20,6 @@ public:
 
     PartyPanel* panel() const { return panel_; }
     void show_record();
-    bool has_choice() const;
 
     // Of both sources.
     std::vector<parties::PartyEntry> entries() const;
@@ -28,15 +27,19 @@ public:
     void select(const parties::PartyKey& customer);
     void refresh_lists();
     void refresh_database_list(const parties::PartyKey& choice);
+    // Makes a buyer whom the database knows say what it has now, with what was typed and not saved.
+    void refill(sales::PartyForms& forms) const;
 
 private:
     void show_preset_list();
     // The user's choice for the open document.
     void choose(const sales::PresentCustomer& customer);
+    // He shows a customer of the lists here; the open document may keep its own.
+    void look_up(const sales::PresentCustomer& customer);
+    bool may_address_document(const sales::PresentCustomer& customer) const;
     void clear_form();
 
     void select_preset();
-    sales::BuyerForm buyer_today() const;
     void save_preset();
     void delete_preset();
     void load_from_database();

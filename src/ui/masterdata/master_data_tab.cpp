@@ -2,6 +2,7 @@
 
 #include "database/store.h"
 #include "foundation/settings/ui_texts.h"
+#include "sales/form/present_parties.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/masterdata/company_actions.h"
 #include "ui/masterdata/customer_actions.h"
@@ -20,6 +21,11 @@ namespace orvedo::ui {
 namespace {
 
 constexpr int TITLE_ROW_HEIGHT = 52;
+
+bool has_typed_buyer(const sales::PartyForms& forms)
+{
+    return forms.buyer != forms.filled_buyer.database;
+}
 
 }
 
@@ -82,16 +88,17 @@ const sales::PartyForms& MasterDataTab::party_forms() const
 
 void MasterDataTab::enter_other_customer()
 {
+    is_own_buyer_ = false;
     enters_other_ = has_open_document() && document_buyer_.buyer != sales::BuyerForm();
 }
 
 // Another number is another customer.
 void MasterDataTab::take_typed_buyer()
 {
-    has_typed_buyer_ = true;
     const auto& number = document_buyer_.buyer.customer_number;
     if (!enters_other_ && !number.empty() && forms_.buyer.customer_number != number)
         enter_other_customer();
+    is_own_buyer_ = !shows_document_buyer();
     if (enters_other_)
         return;
     document_buyer_ = forms_;
@@ -100,41 +107,47 @@ void MasterDataTab::take_typed_buyer()
 
 void MasterDataTab::set_party_forms(const sales::PartyForms& forms)
 {
+    companies_->put_aside(forms);
+    put_buyer_aside(forms);
     choose_buyer();
-    companies_->remember_own_company(forms);
-    // Who enters a customer first and then starts a document wants it for him.
-    const bool keeps_buyer = has_typed_buyer_ && forms.buyer == sales::BuyerForm() && !has_open_document();
-    change_forms(
-        [&](sales::PartyForms& shown) {
-            const auto typed = std::exchange(shown, forms);
-            if (keeps_buyer)
-                copy_buyer(shown, typed);
-        },
-        ChangedBy::program);
-    if (keeps_buyer) // told when the document is open, which then has something to save
-        QTimer::singleShot(0, this, guarded("typed_buyer", [this] {
-            tell_neighbours([](PartyConsumer& tab) { tab.on_parties_changed(ChangedBy::user); });
-        }));
+    change_forms([&](sales::PartyForms& shown) { shown = forms; }, ChangedBy::program);
 }
 
-void MasterDataTab::load_from_snapshot(const Json& snapshot, bool show_hint)
+// Who was typed and saved is in the lists when a document has been looked at.
+void MasterDataTab::put_buyer_aside(const sales::PartyForms& next)
 {
-    if (!snapshot.is_object())
-        return;
-    choose_buyer();
-    const bool had_choice = customers_->has_choice() || companies_->has_choice();
-    auto forms = forms_;
-    forms.selected_customer.clear();
-    forms.seller_profile.clear();
-    sales::load_from_snapshot(forms, snapshot);
-    companies_->remember_own_company(forms);
-    change_forms([&](sales::PartyForms& shown) { shown = std::move(forms); },
-        show_hint ? ChangedBy::user : ChangedBy::program);
-    if (show_hint && had_choice)
-        notify_info("Hinweis",
-            "Stammdaten wurden im Dokument geändert.\nWenn Sie diese dauerhaft übernehmen möchten,\n"
-            "bitte im Tab Stammdaten speichern.",
-            this);
+    if (is_own_buyer_)
+        own_buyer_ = forms_;
+    if (own_buyer_ && next.buyer != sales::BuyerForm() && !has_typed_buyer(*own_buyer_))
+        own_buyer_.reset();
+}
+
+void MasterDataTab::show_own_forms()
+{
+    companies_->reload();
+    if (own_buyer_)
+        show_own_buyer();
+}
+
+// Who enters a customer first and then starts a document wants it for him.
+void MasterDataTab::show_own_buyer()
+{
+    auto own = std::exchange(own_buyer_, std::nullopt).value();
+    customers_->refill(own);
+    change_forms([&](sales::PartyForms& forms) { copy_buyer(forms, own); }, ChangedBy::program);
+    is_own_buyer_ = true;
+    // Told when the document is open, which then has something to save.
+    QTimer::singleShot(0, this, guarded("typed_buyer", [this] {
+        if (!is_own_buyer_ || !shows_document_buyer())
+            return;
+        is_own_buyer_ = false;
+        auto before = forms_;
+        fill_customer(before, {});
+        tell_neighbours([&](PartyConsumer& tab) {
+            tab.on_parties_changed(ChangedBy::user);
+            tab.on_customer_chosen(before);
+        });
+    }));
 }
 
 std::vector<parties::PartyEntry> MasterDataTab::customers() const
@@ -157,11 +170,6 @@ void MasterDataTab::select_company(const parties::PartyKey& company)
     companies_->select(company);
 }
 
-void MasterDataTab::reload_company()
-{
-    companies_->reload();
-}
-
 void MasterDataTab::show_company_form()
 {
     companies_->panel()->set_open(true);
@@ -170,7 +178,7 @@ void MasterDataTab::show_company_form()
 void MasterDataTab::on_customers_stored(const parties::PartyKey& customer)
 {
     customers_->refresh_database_list(customer);
-    bool may_replace = !customer.empty();
+    bool may_replace = !customer.empty() && !(is_own_buyer_ && has_typed_buyer(forms_));
     tell_neighbours([&](PartyConsumer& tab) {
         tab.on_party_lists_changed();
         may_replace = may_replace && tab.may_replace_buyer(customer);
@@ -182,10 +190,12 @@ void MasterDataTab::on_customers_stored(const parties::PartyKey& customer)
 void MasterDataTab::on_runtime_repo_rebind()
 {
     // Another database has other rows.
-    for (auto* forms : {&forms_, &document_buyer_})
-        forms->selected_customer_id.clear();
+    for (auto* forms : {&forms_, &document_buyer_, own_buyer_ ? &*own_buyer_ : nullptr})
+        if (forms)
+            forms->selected_customer_id.clear();
     customers_->refresh_lists();
     companies_->refresh_lists();
+    companies_->load_start_profile_if_empty();
 }
 
 std::shared_ptr<database::SQLiteStore> MasterDataTab::store() const
@@ -203,9 +213,7 @@ bool MasterDataTab::may_write()
 
 void MasterDataTab::change_forms(const std::function<void(sales::PartyForms&)>& change, ChangedBy by)
 {
-    const auto buyer = forms_.buyer;
     change(forms_);
-    has_typed_buyer_ = has_typed_buyer_ && forms_.buyer == buyer;
     if (!enters_other_)
         document_buyer_ = forms_;
     show_record();

@@ -6,6 +6,7 @@
 #include <QWidget>
 #include <functional>
 #include <memory>
+#include <optional>
 
 class QBoxLayout;
 
@@ -26,12 +27,11 @@ public:
     // Of the open document, which keeps its buyer while another customer is entered here.
     const sales::PartyForms& party_forms() const override;
     void set_party_forms(const sales::PartyForms& forms) override;
-    void load_from_snapshot(const Json& snapshot, bool show_hint) override;
     std::vector<parties::PartyEntry> customers() const override;
     std::vector<parties::PartyEntry> companies() const override;
     void select_customer(const parties::PartyKey& customer) override;
     void select_company(const parties::PartyKey& company) override;
-    void reload_company() override;
+    void show_own_forms() override;
     void show_company_form() override;
     void on_customers_stored(const parties::PartyKey& customer) override;
     void on_runtime_repo_rebind() override;
@@ -46,8 +46,9 @@ public:
     void tell_lists_changed() const;
     // A customer who is entered here is not the buyer of the open document; one who is chosen becomes it.
     void enter_other_customer();
-    void choose_buyer() { enters_other_ = false; }
+    void choose_buyer() { enters_other_ = is_own_buyer_ = false; }
     bool enters_other_customer() const { return enters_other_; }
+    bool shows_document_buyer() const { return has_open_document() && !enters_other_; }
     // Runs what the user asked for. A failure ends in a message that begins with that text.
     void attempt(const QString& failure, const std::function<void()>& operation);
     // While a document is open, the forms belong to it.
@@ -58,6 +59,8 @@ protected:
 
 private:
     void take_typed_buyer();
+    void put_buyer_aside(const sales::PartyForms& next);
+    void show_own_buyer();
     QWidget* build_page();
     void show_record();
 
@@ -65,7 +68,8 @@ private:
     sales::PartyForms forms_;
     std::unique_ptr<CustomerActions> customers_;
     std::unique_ptr<CompanyActions> companies_;
-    bool has_typed_buyer_ = false;
+    bool is_own_buyer_ = false; // he was typed here, and no document has him yet
+    std::optional<sales::PartyForms> own_buyer_; // the same, while the fields show a document's buyer
     bool enters_other_ = false; // the fields show somebody else than the document's buyer
     sales::PartyForms document_buyer_; // as the document has him; the seller does not count
     mutable sales::PartyForms document_forms_; // what `party_forms` answers then

@@ -96,17 +96,4 @@ bool PartyPresets::remove(const parties::PartyKey& key)
     });
 }
 
-void PartyPresets::set_logo(const std::string& name, const std::string& logo_path)
-{
-    change([&](Records& records) {
-        for (auto& record : records) {
-            if (!equals_ignoring_case(name_of(record), name))
-                continue;
-            record["logo_path"] = logo_path;
-            return true;
-        }
-        return false;
-    });
-}
-
 }

@@ -25,7 +25,6 @@ public:
     // These throw when the file cannot be read or written; it then stays as it is.
     void save(const parties::PartyKey& place, const Json& record); // in place of that one, else as a new one
     bool remove(const parties::PartyKey& key); // false when there is none
-    void set_logo(const std::string& name, const std::string& logo_path);
 
 private:
     using Records = std::vector<Json>;

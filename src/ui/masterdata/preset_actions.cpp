@@ -11,7 +11,7 @@
 
 namespace orvedo::ui {
 
-void PresetActions::save(const std::function<void(const parties::PartyKey& place)>& store) const
+void PresetActions::save(const std::function<std::string(const parties::PartyKey& place)>& store) const
 {
     tab.attempt(kind + " konnte nicht gespeichert werden:\n", [&] {
         const auto entries = presets.entries();
@@ -22,12 +22,13 @@ void PresetActions::save(const std::function<void(const parties::PartyKey& place
         if (!choice)
             return;
         const auto index = labels.indexOf(choice->name);
-        store(index < 0 ? parties::PartyKey{.name = from_qt(choice->name)} : entries[size_t(index)].key);
+        const auto name = to_qt(
+            store(index < 0 ? parties::PartyKey{.name = from_qt(choice->name)} : entries[size_t(index)].key));
         tab.tell_lists_changed();
         if (choice->overwrite)
-            notify_info("Überschrieben", kind + " '" + choice->name + "' wurde aktualisiert.", &tab);
+            notify_info("Überschrieben", kind + " '" + name + "' wurde aktualisiert.", &tab);
         else
-            notify_info("Gespeichert", "Neues " + kind + " '" + choice->name + "' erstellt.", &tab);
+            notify_info("Gespeichert", "Neues " + kind + " '" + name + "' erstellt.", &tab);
     });
 }
 

@@ -19,8 +19,9 @@ struct PresetActions {
     QComboBox* list;
     QString kind; // "Kundenprofil" or "Firmenprofil"
 
-    // `store` keeps the form in place of that preset, or as a new one of its name, and shows it in the list.
-    void save(const std::function<void(const parties::PartyKey& place)>& store) const;
+    // `store` keeps the form in place of that preset, or as a new one of its name, shows it in the list and
+    // answers its name.
+    void save(const std::function<std::string(const parties::PartyKey& place)>& store) const;
     // `on_removed` brings form and list up to date.
     void remove(const std::function<void()>& on_removed) const;
 };

@@ -278,10 +278,14 @@ bool is_lacking(const SettingsField& field, const StoredSettings& stored)
     return field.path.starts_with(DATEV) && *field.fallback && is_unset(stored_value(field, stored));
 }
 
+bool is_dunning(std::string_view path)
+{
+    return path.find("dunning") != std::string_view::npos;
+}
+
 bool is_reset(const SettingsField& field)
 {
-    const bool is_dunning = field.path.find("dunning") != std::string_view::npos;
-    return field.is_in_table() || (field.path.starts_with(DATEV) && !is_dunning)
+    return field.is_in_table() || (field.path.starts_with(DATEV) && !is_dunning(field.path))
         || field.path == settings::PAYMENT_QR.path || field.path == settings::PDFA_BY_DEFAULT.path;
 }
 
@@ -348,6 +352,9 @@ SettingsChanges SettingsRecord::reset(const StoredSettings& stored)
     Form fresh;
     SettingsChanges changes;
     auto block = default_settings()["datev"]["extf700"];
+    for (const auto& [key, value] : object_at(stored.file, DATEV).items())
+        if (is_dunning(key)) // the block is written as a whole
+            block[key] = value;
     for (const auto& field : FIELDS) {
         if (!is_reset(field))
             continue;

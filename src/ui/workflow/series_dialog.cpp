@@ -50,7 +50,7 @@ SeriesDialog::SeriesDialog(AppContext& app, Json document, QWidget* parent)
     if (const auto store = app.repositories().repo())
         stored_ = sales::Series(*store).get_series_template_by_source(
             text_at(document_, "doc_type"), text_at(document_, "id"));
-    form_ = series_form(stored_, document_number(document_));
+    form_ = series_form(stored_, document_);
 
     auto* scroll = new QScrollArea;
     scroll->setWidgetResizable(true);
@@ -102,7 +102,12 @@ QWidget* SeriesDialog::build_fields()
         binding_->bind(named(field, name), value);
         fields->add(caption, field);
     };
-    add_text("interval", "Alle X Intervalle", form_.interval, new QLineEdit);
+    auto* interval = new QLineEdit;
+    add_text("interval", "Alle X Intervalle", form_.interval, interval);
+    connect(interval, &QLineEdit::editingFinished, this, [this] {
+        propose_start(form_);
+        binding_->show_record();
+    });
     add_text("start_date", "Startdatum", form_.start_date, new DateField("Startdatum"));
     add_text("end_date", "Enddatum (optional)", form_.end_date, new DateField("Enddatum"));
     add_text("lead_days", "Vorlauf (Tage)", form_.lead_days, new QLineEdit);

@@ -4,6 +4,8 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/lifecycle.h"
+#include "sales/related/series.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -27,13 +29,17 @@ std::optional<std::string> iso_date(const std::string& text)
 
 }
 
-SeriesForm series_form(const std::optional<Json>& series, const std::string& doc_number)
+SeriesForm series_form(const std::optional<Json>& series, const Json& document)
 {
     SeriesForm form;
-    form.label = "Serie " + doc_number;
-    form.start_date = to_iso(today());
-    if (!series)
+    form.label = "Serie " + first_text(document, {"number", "id"});
+    if (!series) {
+        if (text_at(document, "doc_type") == sales::DocumentType::INVOICE
+            && sales::is_issued(text_at(document, "status_raw")))
+            form.billed = iso_date(text_at(document, "date")).value_or("");
+        propose_start(form);
         return form;
+    }
     constexpr std::string_view UNITS[] = {"month", "week", "weekly", "quarter", "year"};
     const auto unit = text_at(*series, "interval_unit");
     form.unit = std::ranges::count(UNITS, unit) > 0 ? unit : "month";
@@ -49,6 +55,17 @@ SeriesForm series_form(const std::optional<Json>& series, const std::string& doc
     return form;
 }
 
+void propose_start(SeriesForm& form)
+{
+    if (form.start_date != form.proposed_start)
+        return;
+    auto start = to_iso(today());
+    const auto interval = parse_integer(trimmed(form.interval)).value_or(1);
+    if (!form.billed.empty())
+        start = std::max(start, sales::advance_series_due_date(form.billed, form.unit, int(interval)));
+    form.start_date = form.proposed_start = start;
+}
+
 void choose_interval(SeriesForm& form, const std::string& unit)
 {
     if (unit == "week")
@@ -56,6 +73,7 @@ void choose_interval(SeriesForm& form, const std::string& unit)
     else if (is_weekly(form.unit) && form.interval == FORTNIGHT)
         form.interval = "1";
     form.unit = unit;
+    propose_start(form);
 }
 
 SeriesInput read_series_form(const SeriesForm& form, const std::optional<Json>& stored)

@@ -149,7 +149,7 @@ TEST(InvoiceCheck, NamesWhatTheOfficialRulesWouldRefuse)
              i.type_code = "384";
              i.preceding_invoices = {{"RE-2026-0001", ""}};
          },
-            "BT-25", ""},
+            "BT-26", ""},
         {[](auto& i) {
              i.lines.clear(), i.vat_rows.clear(), i.totals = {.lines = 0, .net = 0, .gross = 0, .due = 0};
          },

@@ -46,12 +46,12 @@ protected:
     }
 
     // Money received; below zero money given back.
-    void pay(const std::string& invoice, double amount)
+    void pay(const std::string& invoice, double amount, const char* day = "2026-12-20")
     {
         static int booked = 0;
-        finance::BankTransactions(store_).upsert_bank_transaction({{"bank_profile_id", profile_},
-            {"tx_fingerprint", std::to_string(++booked)}, {"booking_date", "2026-12-20"}, {"amount", amount},
-            {"direction", amount < 0 ? "DEBIT" : "CREDIT"}});
+        finance::BankTransactions(store_).upsert_bank_transaction(
+            {{"bank_profile_id", profile_}, {"tx_fingerprint", std::to_string(++booked)},
+                {"booking_date", day}, {"amount", amount}, {"direction", amount < 0 ? "DEBIT" : "CREDIT"}});
         finance::BankLinks(store_).create_bank_tx_link(
             select("SELECT max(id) AS id FROM bank_transactions").at(0)["id"], invoice, std::abs(amount));
     }
@@ -200,6 +200,55 @@ TEST_F(JobsOfAYear, KeepMonthsThatWereHandedOverWhenPaymentsChange)
     EXPECT_THAT(booked,
         testing::ElementsAre(
             testing::Pair("paid after", Decimal(20230)), testing::Pair("paid before", Decimal(20230))));
+}
+
+// January goes out in time and February after March; an invoice of January is written when that has gone.
+TEST_F(JobsOfAYear, SayTheSameOfAMonthInWhicheverOrderTheyAreHandedOver)
+{
+    settings_["datev"]["extf700"].update({{"export_dunning", true}, {"dunning_fee_account", "8405"}});
+    std::map<std::string, Decimal> booked;
+    const auto hand_over_month = [&](unsigned month) {
+        for (const auto& [customer, balance] : hand_over({month}))
+            booked[customer] += balance;
+    };
+    issue("a", {1, "101", {{19, 100}, {7, 100}}});
+    hand_over_month(1);
+    issue("b", {2, "201", {{19, 200}}});
+    pay("101", 226, "2026-02-10");
+    run("INSERT INTO dunning_events (invoice_id, stage, action, note, created_at)"
+        " VALUES (101, 1, 'GENERATED', '{\"fee_amount\": 5}', '2026-02-05 09:00:00')");
+    issue("b", {3, "301", {{19, 200}}, "CANCELLATION_INVOICE", "201"});
+    issue("c", {3, "302", {{7, 100}}});
+    hand_over_month(3);
+    issue("a", {1, "102", {{19, 50}}});
+    hand_over_month(2);
+    hand_over_month(1);
+    EXPECT_THAT(booked,
+        testing::ElementsAre(testing::Pair("a", *Decimal::parse("290.50")), testing::Pair("b", Decimal()),
+            testing::Pair("c", Decimal(107))));
+
+    const struct {
+        const char* days[2];
+        const char* overview; // gross, net, tax, open, overdue and reminders
+        std::map<std::string, std::string> earned;
+    } months[] = {
+        {{"2026-01-01", "2026-01-31"}, ";285.5;250.0;35.5;285.5;0.0;0\r\n",
+            {{"83000000", "-107.00"}, {"84000000", "-178.50"}}},
+        {{"2026-02-01", "2026-02-28"}, ";238.0;200.0;38.0;297.5;0.0;1\r\n",
+            {{"84000000", "-238.00"}, {"84050000", "-5.00"}}},
+        {{"2026-03-01", "2026-03-31"}, ";-131.0;-100.0;-31.0;166.5;0.0;0\r\n",
+            {{"83000000", "-107.00"}, {"84000000", "238.00"}}},
+    };
+    for (const auto& [days, overview, earned] : months) {
+        auto month = job(days[0], days[1]);
+        month.target = data_.scratch();
+        const auto lists = export_period_overview(month, false);
+        EXPECT_THAT(test::read_text(lists.path / "periodenuebersicht.csv"), testing::HasSubstr(overview));
+        month.target /= "again.csv";
+        auto balances = BookingBatchReader(export_datev_extf700(month).csv_path).balances();
+        std::erase_if(balances, [](const auto& account) { return !account.first.starts_with("8"); });
+        EXPECT_EQ(balances, earned) << days[0];
+    }
 }
 
 }

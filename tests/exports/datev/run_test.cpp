@@ -154,6 +154,23 @@ TEST_F(DatevRunTest, NamesInvoicesThatWereIssuedAfterTheirMonthHadGone)
     EXPECT_THAT(may.result().warnings[0].message, HasSubstr("übergeben hat: 1 (RE-2)."));
 }
 
+TEST_F(DatevRunTest, AsksForNothingThatHasNoBookings)
+{
+    save(invoice("RE-1", {{19, 100}}));
+    save(with(invoice("RE-0", {{19, 0}}), {{"doc.document_date", "2026-05-02"}}));
+    run_datev();
+    const auto june = job("2026-06-01", "2026-06-30");
+    EXPECT_THAT(codes(DatevExport(june).result().warnings), IsEmpty());
+}
+
+TEST_F(DatevRunTest, NamesInvoicesWhoseDateNobodyCanRead)
+{
+    save(invoice("RE-1", {{19, 100}}));
+    save(with(invoice("RE-2", {{19, 100}}), {{"doc.document_date", "2026/03/01"}}));
+    EXPECT_THAT(
+        warnings_for_user(run_datev().warnings), ElementsAre(HasSubstr("nicht lesbar ist: 1 (RE-2)")));
+}
+
 TEST_F(DatevRunTest, LeavesOutWhatCannotBeBookedWhenTheUserAgrees)
 {
     save(invoice("RE-1", {{19, 100}}));
@@ -325,6 +342,11 @@ TEST_F(DatevRunTest, KeepsCompaniesApart)
     const auto warnings = DatevExport(work).result().warnings;
     EXPECT_THAT(codes(warnings), ElementsAre("DATEV_CLIENT_NUMBER_WRITTEN"));
     EXPECT_THAT(warnings[0].message, HasSubstr("Mandantennummer 54321"));
+    for (const auto* company : {"A GmbH", "B GmbH"})
+        save(with(invoice(std::string("Entwurf ") + company, {{19, 100}}),
+            {{"seller.name", company}, {"meta.status", "DRAFT"}}));
+    EXPECT_THAT(DatevExport(work).result().warnings.at(0).message, HasSubstr("Entwurf B GmbH: "));
+    EXPECT_EQ(DatevExport(work).result().warnings.size(), 2U);
     sell("C-1", "C GmbH", "1");
     EXPECT_THAT(warnings_for_user(DatevExport(work).result().warnings), Contains(HasSubstr("1 (C-1)")));
     work.target = data_.scratch() / "B.csv";
@@ -348,6 +370,29 @@ TEST_F(DatevRunTest, BooksTheFeeThatTheReminderAskedForOnce)
     ASSERT_TRUE(result.success) << codes(result.blockers).at(0);
     EXPECT_THAT(BookingBatchReader(result.csv_path).balances(), Contains(Pair("84050000", "-7.50")));
     EXPECT_THAT(codes(run_datev({.only_new = true}).blockers), ElementsAre("DATEV_EXPORT_EMPTY"));
+    EXPECT_THAT(warnings_for_user(run_datev().warnings), ElementsAre(HasSubstr("1 von 1 Mahngebühren")));
+
+    // Written when the month had gone.
+    save(with(invoice("13", {{19, 100}}), {{"doc.document_date", "2026-03-01"}, {"doc.currency", "USD"}}));
+    for (const int invoice : {12, 13, 14}) // in euros, in dollars, and none
+        run("INSERT INTO dunning_events (invoice_id, stage, action, note, created_at)"
+            " VALUES (?, 2, 'GENERATED', '{\"fee_amount\": 9}', '2026-04-27 09:00:00')",
+            {invoice});
+    const auto may = job("2026-05-01", "2026-05-31");
+    EXPECT_THAT(warnings_for_user(DatevExport(may).result().warnings),
+        ElementsAre(HasSubstr("Mahngebühren, die noch kein Export übergeben hat: 1 (Stufe 2 zu 12).")));
+    EXPECT_EQ(run_datev({.only_new = true}).booking_row_count, 1);
+    EXPECT_THAT(codes(DatevExport(may).result().warnings), IsEmpty());
+}
+
+TEST_F(DatevRunTest, FindsAPlaceForABatchThatWasGivenNone)
+{
+    settings_["default_export_dir"] = data_.scratch().string();
+    save(invoice("RE-1", {{19, 100}}));
+    const auto result = export_datev_extf700(job());
+    EXPECT_EQ(result.csv_path.parent_path(), data_.scratch());
+    EXPECT_THAT(result.csv_path.filename().string(),
+        testing::MatchesRegex("EXTF_DATEV_EXTF700_[0-9_]+_Buchungen.csv"));
 }
 
 TEST_F(DatevRunTest, BooksNoForeignFeeAsEuros)

@@ -66,10 +66,13 @@ TEST_F(ListsTest, ShowBankTransactionsAndWhatTheyPay)
     book(50, "2026-05-01");
     const auto paid = book(100000, "2026-04-30");
     finance::BankLinks(store_).create_bank_tx_link(paid, "RE-1", 119);
+    const auto spent = book(-20, "2026-04-29");
+    finance::BankLinks(store_).create_bank_tx_link(spent, "RE-1", 20);
 
     const auto bank = export_bank_transactions(list_job(), true);
     EXPECT_THAT(rows(bank.path / "bank_transactions.csv"),
-        ElementsAre(std::to_string(paid) + "|2026-04-30|100000.0|EUR|credit|Müller; Söhne||OPEN"));
+        ElementsAre(std::to_string(paid) + "|2026-04-30|100000.0|EUR|credit|Müller; Söhne||OPEN",
+            std::to_string(spent) + "|2026-04-29|-20.0|EUR|debit|Müller; Söhne||MAPPED"));
     EXPECT_THAT(test::read_text(bank.path / "bank_transactions.jsonl"), HasSubstr("\"amount\": 100000.0"));
     const auto links = export_payment_reconciliation(list_job());
     EXPECT_THAT(rows(links.path / "bank_beleg_zuordnung.csv").at(0),
@@ -130,9 +133,86 @@ TEST_F(ListsTest, MeanOneFigureByOneWord)
     EXPECT_THAT(rows(minimal.path / "mahnuebersicht.csv").at(0), HasSubstr("|714.0|Erstellt||EUR"));
     EXPECT_THAT(rows(minimal.path / "rechnungen.csv"),
         testing::Contains(HasSubstr("|1000.0|190.0|1190.0|EUR|714.0|714.0")));
-    const auto items = rows(minimal.path / "offene_posten.csv");
-    EXPECT_THAT(items, testing::Contains(HasSubstr("|1190.0|0.0|714.0|OVERDUE|EUR|714.0")));
-    EXPECT_THAT(items, testing::Contains(HasSubstr("|119.0|Entwurf|")));
+    EXPECT_THAT(rows(minimal.path / "offene_posten.csv"),
+        ElementsAre(HasSubstr("|1190.0|0.0|714.0|OVERDUE|EUR|714.0"),
+            HasSubstr("|476.0|0.0|476.0|OVERDUE|EUR|476.0"))); // a draft is owed by nobody
+}
+
+TEST_F(ListsTest, SayWhatWasOpenOnTheLastDayWhateverCameSince)
+{
+    const auto issue = [&](const char* number, const char* day, const Json& more = Json::object()) {
+        auto document = with(
+            invoice(number, {{19, 100}}), {{"doc.document_date", day}, {"invoice.due_date", "2025-12-20"}});
+        for (const auto& [path, value] : more.items())
+            set_path(document, path, value);
+        save(document);
+    };
+    const auto pay = [&](const char* number, double amount, const char* day) {
+        finance::BankLinks(store_).create_bank_tx_link(book(amount, day), number, amount);
+    };
+    issue("10", "2025-11-03");
+    issue("11", "2025-11-04");
+    issue("12", "2025-11-05");
+    issue("13", "2025-12-06", {{"invoice.due_date", "2025-12-31"}});
+    issue("14", "2025-12-07");
+    issue("15", "2025-12-08");
+    issue("16", "2025-12-09", {{"doc.currency", "USD"}});
+    issue("17", "2025-11-10", {{"doc.currency", "USD"}});
+    pay("12", 119, "2025-12-30");
+    pay("14", 119, "2025-12-31");
+    pay("15", 19, "2025-12-31");
+    dun(10, 1, "2025-12-15");
+
+    auto work = list_job();
+    work.period = read_period("2025-12-01", "2025-12-31");
+    const auto export_december = [&] {
+        std::string texts;
+        for (const auto run : {export_open_items, export_period_overview, export_minimal_steuerberater,
+                 export_dunning_overview}) {
+            const auto folder = run(work, false).path;
+            for (const auto* name :
+                {"offene_posten.csv", "periodenuebersicht.csv", "rechnungen.csv", "mahnuebersicht.csv"})
+                if (fs::exists(folder / name))
+                    texts += test::read_text(folder / name);
+        }
+        return texts;
+    };
+    const auto in_january = export_december();
+    const auto items = rows(export_open_items(work).path / "offene_posten.csv");
+    std::vector<std::string> amounts;
+    for (const auto& item : items)
+        amounts.push_back(item.substr(0, 3) + item.substr(item.find("|119.0|") + 7));
+    EXPECT_THAT(amounts,
+        ElementsAre("16|0.0|119.0|OVERDUE|USD|119.0", "15|19.0|100.0|OVERDUE|EUR|119.0",
+            "14|119.0|0.0|PAID|EUR|119.0", "13|0.0|119.0|OPEN|EUR|119.0", "17|0.0|119.0|OVERDUE|USD|119.0",
+            "11|0.0|119.0|OVERDUE|EUR|119.0", "10|0.0|119.0|OVERDUE|EUR|119.0"));
+    const auto overview = export_period_overview(work);
+    EXPECT_THAT(test::read_text(overview.path / "periodenuebersicht.csv"), HasSubstr(";457.0;338.0;1\r\n"));
+    EXPECT_THAT(overview.missing, ElementsAre(HasSubstr("Rechnung 16: "), HasSubstr("Rechnung 17: ")));
+
+    pay("11", 119, "2026-01-05");
+    pay("15", 100, "2026-01-05");
+    issue("20", "2026-01-07",
+        {{"invoice.invoice_variant", "CANCELLATION_INVOICE"}, {"invoice.preceding_number", "13"}});
+    issue(
+        "21", "2026-01-08", {{"invoice.invoice_variant", "CREDIT_NOTE"}, {"invoice.preceding_number", "10"}});
+    const Json archived = {{"meta.status", "ARCHIVED"}, {"meta.status_updated_at", "2026-02-01T09:00:00"}};
+    issue("10", "2025-11-03", archived);
+    issue("14", "2025-12-07", archived);
+    EXPECT_EQ(export_december(), in_january);
+    // Nobody was to pay it: it went from the drafts to the archive.
+    issue("18", "2025-12-10",
+        {{"meta.status", "ARCHIVED"}, {"meta.status_updated_at", "2026-02-01T09:00:00"},
+            {"meta.issued_at", "2026-02-01T09:00:00"}});
+    EXPECT_EQ(rows(export_open_items(work).path / "offene_posten.csv"), items);
+}
+
+TEST_F(ListsTest, NameInvoicesWhoseDateNobodyCanRead)
+{
+    save(with(invoice("RE-1", {{19, 100}}), {{"doc.document_date", "2026/04/15"}}));
+    save(with(invoice("E-1", {{19, 100}}), {{"doc.document_date", "bald"}, {"meta.status", "DRAFT"}}));
+    EXPECT_THAT(export_period_overview(list_job()).missing,
+        ElementsAre("Rechnung RE-1: Ihr Datum „2026/04/15“ ist nicht lesbar."));
 }
 
 TEST_F(ListsTest, ShowWhatIsOpenOnADunnedInvoiceWhateverItsDate)
@@ -154,15 +234,15 @@ TEST_F(ListsTest, ShowWhatIsOpenOnADunnedInvoiceWhateverItsDate)
 
 TEST_F(ListsTest, WriteJournalAndCustomersAsTheTargetSays)
 {
-    save(invoice("RE-1", {{19, 100}}));
+    save(with(invoice("RE-1", {{19, 100}}), {{"buyer.name", "=SUMME(A1)"}, {"doc.currency", "USD"}}));
     parties::Customers(store_).upsert_customer(
         {.customer_number = "K-1", .name = "=SUMME(A1)", .postcode = "20459", .city = "Hamburg"});
     auto work = list_job();
     work.target = target_ / "journal.csv";
     export_journal(work, "INVOICE");
     EXPECT_EQ(test::read_text(work.target),
-        "doc_id;number;date;customer;amount;status;due_date\r\n"
-        "RE-1;RE-1;2026-04-15;Kunde K-1;119.00;FINAL;2026-04-29\r\n");
+        "doc_id;number;date;customer;amount;status;due_date;currency\r\n"
+        "RE-1;RE-1;2026-04-15;'=SUMME(A1);119.00;FINAL;2026-04-29;USD\r\n");
     EXPECT_THROW(export_journal(work, "BRIEF"), ExportError);
 
     work.target = target_ / "kunden.csv";

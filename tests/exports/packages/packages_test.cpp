@@ -160,6 +160,7 @@ TEST_F(PackagesTest, SetPaymentsBesideTheirDocuments)
         HasSubstr("allocated_abs=119.00 > tx_abs=10.00"));
     const auto manifest = read_json_file(root / "manifest/manifest.json").value;
     EXPECT_EQ(get_path(manifest, "counts.missing_receipts"), 1);
+    EXPECT_EQ(get_path(manifest, "counts.outgoing"), 2) << "a draft without a file is not inside";
     EXPECT_EQ(manifest["links"].size(), 3U);
     EXPECT_THAT(select("SELECT 1 FROM datev_export_items"), IsEmpty());
 
@@ -185,11 +186,43 @@ TEST_F(PackagesTest, HoldExactlyWhatWasPicked)
     EXPECT_THROW(export_belegpaket_zip(into("x.zip"), "BRIEF", {"1"}), ExportError);
 }
 
+TEST_F(PackagesTest, PackTheRestWhenOneDocumentFails)
+{
+    // Two versions with one id want the same place for their files.
+    const auto version
+        = select("SELECT snapshot_id FROM snapshots WHERE doc_id = 'RE-1'").at(0)["snapshot_id"];
+    keep(version, sales::KIND_ZUGFERD_XML, "re1.xml", "<Invoice/>");
+    run("UPDATE snapshots SET payload_json = json_set(payload_json, '$.meta.snapshot_id', ?)"
+        " WHERE doc_id = 'RE-2'",
+        {version});
+    const auto outcome = export_belegpaket_zip(into("auswahl.zip"), "INVOICE", {"RE-1", "RE-2", "RE-3"});
+    EXPECT_THAT(outcome.lines, ElementsAre("Dokumente: 2 von 3"));
+    EXPECT_THAT(outcome.missing, ElementsAre(HasSubstr("RE-2: Eintrag"), "PDF zu RE-3"));
+    EXPECT_TRUE(safe_extract_zip(outcome.path, data_.scratch() / "out"));
+    const auto root = fs::directory_iterator(data_.scratch() / "out")->path();
+    const auto items = read_json_file(root / "export_manifest.json").value["items"];
+    ASSERT_EQ(items.size(), 3U);
+    EXPECT_EQ(items[1]["exported"], false);
+}
+
+TEST_F(PackagesTest, HoldWhatWentToTheCustomer)
+{
+    keep(select("SELECT snapshot_id FROM snapshots WHERE doc_id = 'RE-1'").at(0)["snapshot_id"],
+        sales::KIND_ZUGFERD_HYBRID_PDF, "hybrid.pdf", "%PDF-1.7 mit XML");
+    const auto outcome = export_steuerberater_komplettpaket(into("April.zip"), "Hollerbusch & Wiek OHG");
+    EXPECT_EQ(outcome.lines.at(0), "Firma: Hollerbusch & Wiek OHG");
+    const auto root = unpacked(outcome.path);
+    EXPECT_EQ(test::read_text(root / "outgoing/invoices/RE-1__RE-1__2026-04-15__119.00__EUR.pdf"),
+        "%PDF-1.7 mit XML");
+    EXPECT_THAT(test::read_text(root / "README.md"), HasSubstr("\nFirma: Hollerbusch & Wiek OHG\n"));
+}
+
 TEST_F(PackagesTest, GiveAuditorsEachPart)
 {
+    save(with(invoice("RE-4", {{19, 100}}), {{"doc.document_date", "2026/04/01"}}));
     const auto outcome = export_pruefungs_komplettpaket(into("Pruefung.zip"));
     EXPECT_EQ(outcome.lines.size(), 3U);
-    EXPECT_THAT(outcome.missing, IsEmpty());
+    EXPECT_THAT(outcome.missing, ElementsAre("Rechnung RE-4: Ihr Datum „2026/04/01“ ist nicht lesbar."));
     const auto root = unpacked(outcome.path);
     EXPECT_EQ(names(root / "gobd_export").size() + names(root / "idea_export").size()
             + names(root / "audit_zip").size(),

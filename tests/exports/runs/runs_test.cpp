@@ -96,6 +96,22 @@ TEST_F(ExportRunsTest, LeavesItsRunInFourPlaces)
     EXPECT_EQ(runs[0].export_log_json_path, files.json_path.string());
 }
 
+TEST_F(ExportRunsTest, CountsAFolderAsTheRunThatHasWrittenIt)
+{
+    const auto root = data_.scratch() / "exporte";
+    for (const auto* name : {"IDEA_1", "IDEA_2"})
+        test::write_text(root / name / "manifest.json", R"({"export_mode": "IDEA_PRUEFDATEN"})");
+    auto run = idea_run();
+    run.export_id = "run";
+    run.target = root / "IDEA_1";
+    ExportProtocolWriter(source()).write_protocol(run);
+    const ExportHistoryService history(store_.db_path(), {{"default_export_dir", root.string() + "/"}});
+    std::vector<std::string> ids;
+    for (const auto& each : history.list_export_runs())
+        ids.push_back(each.export_id);
+    EXPECT_THAT(ids, testing::UnorderedElementsAre("run", "IDEA_2"));
+}
+
 TEST_F(ExportRunsTest, WithoutTheRightToWriteLeavesTheDatabaseAlone)
 {
     ExportProtocolWriter(source(false)).write_protocol(idea_run());

@@ -3,6 +3,7 @@
 #include "pdf/letter/render_snapshot.h"
 #include "pdf/letter/sample_letters.h"
 #include "sales/document/errors.h"
+#include "sales/document/preceding.h"
 #include "sales/document/snapshot_model.h"
 #include "support/app_data.h"
 
@@ -135,6 +136,23 @@ TEST_F(LetterKinds, AnOfferStatesItsTerms)
             "drei Wochen nach Eingang der Anzahlung", "DAP Kreuzlingen (2020)"));
     EXPECT_THAT(column(letter["schedule"], "amount"), ElementsAre("3.011,16", "7.026,04"));
     EXPECT_THAT(letter_of(print_shop().document())["terms"], IsEmpty());
+}
+
+TEST_F(LetterKinds, ADownPaymentAsksForNoFurtherOne)
+{
+    auto sample = electrician("DOWN_PAYMENT");
+    sample.form.terms_payment_advance_percent = "30";
+    EXPECT_THAT(letter_of(sample.document())["terms"], IsEmpty());
+}
+
+TEST_F(LetterKinds, WhoLosesACreditOwesTheMoneyAgain)
+{
+    auto document = correcting("CANCELLATION_INVOICE").document();
+    set_path(document, sales::PrecedingEffect::PATH, sales::PrecedingEffect::RESTORES);
+    const auto letter = letter_of(document);
+    EXPECT_EQ(letter["payment"]["lead"][0], "Bitte überweisen Sie den Betrag auf unser Konto:");
+    EXPECT_THAT(column(letter["payment"]["rows"], "value"), Contains("4.782,14\u00a0€"));
+    EXPECT_THAT(letter["closing"].dump(), Not(HasSubstr("nichts bezahlen")));
 }
 
 TEST_F(LetterKinds, SayTheTermsInWordsOfTheirLanguage)

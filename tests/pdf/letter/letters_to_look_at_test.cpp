@@ -200,6 +200,8 @@ std::vector<std::pair<const char*, Sample>> letters()
                     s.form.text_notes = "Erster Absatz.\n\nZweiter.\n\nDritter.\n\nVierter.\n\nFünfter.";
                 })},
         {"44-without-company", with(print_shop(), [](Sample& s) { s.parties.company = {}; })},
+        {"46-subtotal-of-millions",
+            with(many_positions(40), [](Sample& s) { s.form.positions[0].unit_price = 123456.78; })},
     };
 }
 

@@ -223,6 +223,13 @@ TEST(EditorForm, TransferTakesTheCompanysAccount)
     cash.payment_method = "10 - Barzahlung";
     sync_payment_from_company(cash, company);
     EXPECT_EQ(cash.payment_means_text, "");
+
+    form.payment_method = "59 - SEPA-Lastschrift";
+    follow_payment_means(form, company);
+    EXPECT_EQ(form.payment_means_text + form.terms_payment_method, "") << "nobody pays twice";
+    form.payment_method = "ZZZ - Sonstiges / Vereinbart";
+    follow_payment_means(form, company);
+    EXPECT_EQ(form.payment_method, "ZZZ - Sonstiges / Vereinbart") << "chosen on purpose";
 }
 
 TEST(FormLoad, ReadsDocumentsOfOlderVersions)

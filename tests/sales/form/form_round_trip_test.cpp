@@ -1,8 +1,10 @@
 #include "foundation/json_access.h"
 #include "sales/form/form_export.h"
+#include "sales/form/form_fields.h"
 #include "sales/form/form_load.h"
 #include "sales/form/form_presets.h"
 #include "sales/form/snapshot_builder.h"
+#include "sales/rules/draft.h"
 #include "support/app_data.h"
 
 #include <algorithm>
@@ -43,7 +45,7 @@ const Field INVOICE_FORM[] = {
     FIELD(service_period_end, "2025-03-06", Kept::not_in_presets),
     FIELD(invoice_customer_no),
     FIELD(invoice_note),
-    FIELD(einvoice_note),
+    FIELD(einvoice_note, nullptr, Kept::not_in_presets),
     FIELD(invoice_preceding_number, nullptr, Kept::not_in_presets),
     FIELD(invoice_preceding_date, "2025-02-07", Kept::not_in_presets),
     FIELD(tax_procedure, "REVERSE_CHARGE"),
@@ -60,9 +62,9 @@ const Field INVOICE_FORM[] = {
     FIELD(po_ref),
     FIELD(so_ref),
     FIELD(tool_number),
-    FIELD(source_offer),
-    FIELD(source_oc),
-    FIELD(source_invoice),
+    FIELD(source_offer, nullptr, Kept::not_in_presets),
+    FIELD(source_oc, nullptr, Kept::not_in_presets),
+    FIELD(source_invoice, nullptr, Kept::not_in_presets),
     FIELD(payment_method, "59 - SEPA-Lastschrift"),
     FIELD(iban),
     FIELD(bic),
@@ -86,7 +88,7 @@ const Field INVOICE_FORM[] = {
     FIELD(del_country, "CH"),
     FIELD(del_date, "2025-03-05", Kept::not_in_presets),
     FIELD(del_carrier_name),
-    FIELD(del_tracking_no),
+    FIELD(del_tracking_no, nullptr, Kept::not_in_presets),
     FIELD(terms_delivery),
     FIELD(terms_incoterms),
     FIELD(terms_warranty),
@@ -226,6 +228,19 @@ TEST_F(FormRoundTrip, EveryFieldButTheDocumentsOwnSurvivesAPreset)
     load_preset_data(collect_preset_data(form, filled_parties()), loaded);
     expect_equal(loaded, form, Kept::not_in_presets);
     EXPECT_TRUE(loaded.prepay_rows.empty()) << "what was paid on one invoice is deducted once";
+}
+
+TEST_F(FormRoundTrip, ACopyLeavesTheDocumentsOwnValuesBehind)
+{
+    auto copy = saved(filled_form(), filled_parties());
+    begin_draft(copy);
+    const auto loaded = load_form(copy).form;
+    const auto walk = [&](const auto& fields) {
+        for (const auto& [member, path, owner] : fields)
+            EXPECT_EQ((loaded.*member).empty(), owner == Owner::document || owner == Owner::job) << path;
+    };
+    walk(COMMON_FIELDS);
+    walk(INVOICE_FIELDS);
 }
 
 TEST_F(FormRoundTrip, AnIssuedInvoiceStaysIssuedWhereverItsStatusStands)

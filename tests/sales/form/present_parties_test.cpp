@@ -6,6 +6,7 @@
 #include "parties/customers.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_rules.h"
+#include "sales/form/party_change.h"
 #include "sales/form/party_records.h"
 #include "sales/form/snapshot_builder.h"
 #include "support/app_data.h"
@@ -108,10 +109,9 @@ TEST_F(PresentParties, NoDocumentShowsPartsOfTwo)
     EXPECT_THAT(document(), AllOf(Not(HasSubstr("nord:")), Not(HasSubstr("of Nord")), HasSubstr("süd:iban")));
 
     for (const char* seller : {"Nord GmbH", "Aufgelöst GmbH"}) {
-        form_.iban = "preset:iban"; // as load_preset_data leaves it
-        form_.logo_path = "preset:logo";
-        take_parties_of_preset(&store_,
-            {{"seller_profile", seller}, {"seller", {{"small_business", true}}},
+        load_preset(&store_,
+            {{"seller_profile", seller}, {"seller", {{"small_business", true}, {"iban", "preset:iban"}}},
+                {"payment", {{"bank", {{"iban", "preset:iban"}}}}}, {"paths", {{"logo", "preset:logo"}}},
                 {"buyer", {{"customer_number", "K1"}, {"name", "Müller GmbH"}, {"street", "preset:street"}}}},
             form_, parties_);
         EXPECT_THAT(document(),

@@ -8,6 +8,7 @@
 namespace orvedo::sales {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 TEST(FinalCheck, NamesWhatTheLawDemandsOfAnInvoice)
@@ -20,7 +21,11 @@ TEST(FinalCheck, NamesWhatTheLawDemandsOfAnInvoice)
     } cases[] = {
         {"seller.vat_id", "", "Es fehlt: Steuernummer oder USt-IdNr. der eigenen Firma"},
         {"buyer", {{"name", "Meier"}}, "Es fehlt: Anschrift des Kunden"},
+        {"buyer.postcode", "", "Es fehlt: Postleitzahl des Kunden"},
         {"invoice.service_date", "", "Es fehlt: Datum oder Zeitraum der Leistung"},
+        {"invoice.service_period_end", "2020-12-10",
+            "Die Leistung endet am 10.12.2020, vor ihrem Beginn am "},
+        {"lines", {{{"unit_price", 5}, {"tax_rate", 19}}}, "Es fehlt: Beschreibung der Position 1"},
         {"lines", {{{"name", "Reise"}, {"tax_rate", 0}, {"tax_category_code", "E"}}},
             "Es fehlt: Grund der Steuerbefreiung für Position 1"},
         {"lines", {{{"name", "Reise"}, {"tax_rate", 0}}},
@@ -35,12 +40,34 @@ TEST(FinalCheck, NamesWhatTheLawDemandsOfAnInvoice)
     for (const auto& [path, value, missing] : cases) {
         auto invoice = test::sample_invoice();
         set_path(invoice, path, value);
-        EXPECT_THAT(missing_for_final(invoice), ElementsAre(missing));
+        EXPECT_THAT(missing_for_final(invoice), ElementsAre(HasSubstr(missing)));
     }
+    auto abroad = test::sample_invoice();
+    set_path(abroad, "buyer.country_code", "AE");
+    set_path(abroad, "buyer.postcode", "");
+    EXPECT_THAT(missing_for_final(abroad), IsEmpty()) << "Dubai has no postcodes";
     auto solar = test::sample_invoice();
     solar["lines"] = {{{"name", "Solaranlage"}, {"tax_rate", 0}, {"tax_category_code", "Z"}}};
     EXPECT_THAT(missing_for_final(solar), IsEmpty()) << "a rate of zero is no exemption";
     EXPECT_THAT(missing_for_final({{"meta", {{"doc_type", "OFFER"}}}}), IsEmpty());
+}
+
+TEST(FinalCheck, TakesTheSentenceForReverseChargeAsReason)
+{
+    auto invoice = test::sample_invoice();
+    invoice["lines"] = {{{"name", "Estrich"}, {"tax_rate", 0}, {"tax_category_code", "S"}},
+        {{"name", "Anfahrt"}, {"tax_rate", 19}, {"tax_category_code", "S"}}};
+    EXPECT_THAT(positions_without_tax(invoice), ElementsAre(1u));
+    EXPECT_EQ(taxed_beside_reverse_charge(invoice), "");
+
+    set_path(invoice, "texts.reverse_charge_note", "Steuerschuldnerschaft des Leistungsempfängers");
+    EXPECT_THAT(missing_for_final(invoice), IsEmpty());
+    EXPECT_THAT(positions_without_tax(invoice), IsEmpty());
+    EXPECT_THAT(taxed_beside_reverse_charge(invoice), HasSubstr("Position 2."));
+
+    set_path(invoice, "buyer.country_code", "AT");
+    EXPECT_THAT(missing_for_final(invoice),
+        ElementsAre("Es fehlt: USt-IdNr. des Kunden, der die Steuer in seinem Land schuldet"));
 }
 
 }

@@ -74,7 +74,7 @@ TEST_F(ChangeStatusTest, ADraftIsArchivedOnlyWhenItIsComplete)
     draft = save("RE-2", "DRAFT");
     draft["buyer"].erase("street");
     repository_.save_document_snapshot(draft);
-    EXPECT_THAT(issue("RE-2", "ARCHIVED"), HasSubstr("Anschrift des Kunden"));
+    EXPECT_THAT(issue("RE-2", "ARCHIVED"), HasSubstr("Straße des Kunden"));
 }
 
 TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)

@@ -2,6 +2,7 @@
 
 #include "database/schema_gate.h"
 #include "foundation/json_access.h"
+#include "foundation/settings/doc_texts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
@@ -73,6 +74,93 @@ TEST_F(EditedDocumentTest, FollowsWhatIsStoredAndTakesNothingFromAnotherDatabase
     other->set_read_only(false);
     EXPECT_FALSE(document_.follow(*other));
     EXPECT_EQ(document_.form().current_doc_id, "") << "it has still to be saved there";
+}
+
+TEST_F(EditedDocumentTest, ATypeChangedBackGivesTheStoredDocumentBack)
+{
+    EditorForm form;
+    form.current_doc_type = "OFFER";
+    form.doc_number = "AN-1";
+    form.edit_mode = true;
+    form.current_doc_id = form.last_saved_doc_number = "AN-1";
+    form.last_saved_snapshot_id = "v1";
+    form.status = "SENT";
+    form.text_intro = "Wie besprochen";
+    form.prepay_rows = {{.description = "Bei Auftrag"}};
+    document_.open(form, repository_.get());
+    const DocTexts texts("de");
+    const auto change = [&](const char* type) { document_.change_type(type, {}, texts, true); };
+    change("INVOICE");
+    EXPECT_FALSE(document_.is_issued());
+    EXPECT_TRUE(document_.form().prepay_rows.empty()) << "a plan is no money received";
+    EXPECT_NE(document_.form().text_intro, form.text_intro);
+    change("OC");
+    change("OFFER");
+    EXPECT_EQ(document_.form(), form);
+    EXPECT_TRUE(document_.is_issued() && document_.is_saved());
+
+    change("INVOICE");
+    document_.form().text_footer = "Bis bald";
+    change("OFFER");
+    EXPECT_EQ(document_.form().text_footer, "Bis bald");
+    EXPECT_EQ(document_.form().text_intro, form.text_intro);
+    EXPECT_FALSE(document_.is_saved());
+}
+
+TEST_F(EditedDocumentTest, ATypeChangedBackBringsNoMoneyOfAnotherCustomer)
+{
+    EditorForm form;
+    form.current_doc_type = "OC";
+    form.prepay_rows = {{.description = "Anzahlung"}};
+    document_.begin(form);
+    PartyForms meier, schulze;
+    fill_buyer(meier, {.customer_number = "1", .name = "Meier"});
+    fill_buyer(schulze, {.customer_number = "2", .name = "Schulze"});
+    const DocTexts texts("de");
+    document_.change_type("INVOICE", meier, texts, true);
+    document_.change_customer(meier, schulze, Files::go);
+    document_.change_type("OC", schulze, texts, true);
+    EXPECT_TRUE(document_.form().prepay_rows.empty());
+}
+
+TEST_F(EditedDocumentTest, ACancellationTakesOverWhatItCancels)
+{
+    const auto issue = [&](const char* number, bool small_business) {
+        Json invoice = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
+            {"doc", {{"document_number", number}, {"document_date", "2026-01-07"}}},
+            {"invoice", {{"service_date", "2026-01-05"}}},
+            {"seller", {{"name", "Nord GmbH"}, {"small_business", small_business}}},
+            {"prepayments", {{{"description", "Anzahlung"}, {"amount_gross", 11.9}}}},
+            {"lines",
+                {{{"description", "Anstrich"}, {"unit_price", 100}, {"tax_rate", small_business ? 0 : 19},
+                    {"vat_category", small_business ? "E" : "S"}}}}};
+        repository_->save_document_snapshot(invoice);
+    };
+    issue("RE-1", false);
+    issue("RE-2", true);
+    EditorForm form;
+    form.positions.front().description = "Anstrich";
+    form.positions.front().tax_rate = 0.0; // the company is a small business today
+    document_.begin(form);
+    const auto follow = [&](const char* variant, const char* number) {
+        document_.form().invoice_variant = variant;
+        document_.form().invoice_preceding_number = number;
+        return document_.follow_named_invoice(*repository_, {.small_business = true});
+    };
+    EXPECT_TRUE(follow("CANCELLATION_INVOICE", "RE-1"));
+    const auto& now = document_.form();
+    EXPECT_EQ(now.small_business, false);
+    EXPECT_EQ(now.positions.front().tax_rate, 19.0);
+    EXPECT_EQ(now.service_date, "2026-01-05");
+    ASSERT_EQ(now.prepay_rows.size(), 1U);
+    document_.form().prepay_rows.clear();
+    EXPECT_FALSE(follow("CANCELLATION_INVOICE", "RE-1"));
+    EXPECT_TRUE(now.prepay_rows.empty()) << "removed by the user";
+    follow("CREDIT_NOTE", "RE-2");
+    EXPECT_EQ(now.small_business, true);
+    follow("STANDARD", "");
+    EXPECT_EQ(now.small_business, std::nullopt);
+    EXPECT_EQ(now.service_date, "");
 }
 
 }

@@ -53,7 +53,7 @@ TEST_F(EnterStatus, NamesWhatIsMissing)
         enter_status(repository_, document_, "FINAL");
         FAIL() << "an invoice without an address";
     } catch (const InvalidDocument& error) {
-        EXPECT_THAT(error.what(), testing::HasSubstr("Anschrift des Kunden"));
+        EXPECT_THAT(error.what(), testing::HasSubstr("Ort des Kunden"));
     }
     EXPECT_EQ(text_at(document_, "meta.status"), "DRAFT");
 }

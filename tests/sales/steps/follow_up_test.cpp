@@ -1,6 +1,7 @@
 #include "sales/steps/follow_up.h"
 
 #include "foundation/json_access.h"
+#include "sales/rules/draft.h"
 
 #include <gmock/gmock.h>
 
@@ -46,6 +47,19 @@ TEST(FollowUp, InvoiceNamesTheOfferBehindItsOrderConfirmation)
     EXPECT_EQ(text_at(invoice, "reference.source_offer_id"), "AN-7");
     EXPECT_EQ(text_at(invoice, "reference.source_oc_id"), "CO-3");
     EXPECT_EQ(text_at(invoice, "invoice.preceding_number"), "") << "there is no invoice before it";
+}
+
+TEST(FollowUp, LinksTheOfferOnlyOfAConfirmationThatWasMadeFromIt)
+{
+    auto copy = build_follow_up(offer(), {"OFFER", "AN-7", "OC"});
+    begin_draft(copy);
+    const auto invoice = build_follow_up(copy, {"OC", "CO-3", "INVOICE"});
+    EXPECT_EQ(invoice.dump().find("AN-7"), std::string::npos);
+
+    set_path(copy, "reference.source_offer_id", "Angebot vom Telefon");
+    const auto next = build_follow_up(copy, {"OC", "CO-3", "INVOICE"});
+    EXPECT_EQ(text_at(next, "reference.source_offer_id"), "Angebot vom Telefon") << "typed";
+    EXPECT_EQ(text_at(next, "meta.workflow_link_context.source_offer_doc_id"), "");
 }
 
 TEST(FollowUp, APlannedPaymentIsNoneReceived)

@@ -460,4 +460,27 @@ TEST_F(DocumentSave, FilesFollowOnlyAnUnchangedDocument)
 }
 
 }
+TEST_F(RepositoryTest, ALinkLivesAsLongAsBothSayTheyBelongTogether)
+{
+    auto offer = document("OFFER", "AN-1"), order = document("OC", "AB-1");
+    repository_.save_document_snapshot(offer);
+    const Json origin = {{"origin", "workflow"}, {"auto_link_enabled", true}, {"source_doc_type", "OFFER"},
+        {"source_doc_id", "AN-1"}};
+    const auto links_after_saving = [&](const Json& context) {
+        order["meta"]["workflow_link_context"] = context;
+        repository_.save_document_snapshot(order);
+        return repository_.list_document_links("OC", "AB-1").size();
+    };
+    EXPECT_EQ(links_after_saving(origin), 1U);
+    EXPECT_EQ(links_after_saving(nullptr), 0U) << "it is another customer's now";
+    EXPECT_EQ(links_after_saving(origin), 1U);
+    ASSERT_TRUE(repository_.delete_document("OFFER", "AN-1"));
+    EXPECT_EQ(links_after_saving(origin), 0U);
+
+    repository_.save_document_snapshot(offer);
+    EXPECT_EQ(links_after_saving(origin), 1U);
+    repository_.create_document_link({"OFFER", "AN-1", "OC", "AB-1", "", "", "", "manual"});
+    EXPECT_EQ(links_after_saving(nullptr), 1U) << "the user's own";
+}
+
 }

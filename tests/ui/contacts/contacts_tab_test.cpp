@@ -8,6 +8,7 @@
 #include "ui/widgets/lists/document_list_view.h"
 
 #include <QComboBox>
+#include <QDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -110,6 +111,11 @@ TEST_F(Contacts, ARefusedNumberKeepsWhatWasTyped)
     EXPECT_EQ(parties::Customers(store()).find_customer("K3")->name, "Neu & Co");
     EXPECT_EQ(parties::Customers(store()).find_customer("K1")->name, "Müller GmbH");
     EXPECT_TRUE(selects("K3"));
+
+    const auto escape = [](QWidget& dialog) { static_cast<QDialog&>(dialog).reject(); };
+    answer({fill_in({{"number", "K1"}, {"name", "Neu"}}), reads("gehört bereits zu"), escape,
+        reads("noch nicht gespeichert")});
+    child<QPushButton>(tab_, "new_contact")->findChild<QMenu*>()->actions().front()->trigger();
 }
 
 TEST_F(Contacts, AnUnknownCountryIsNotStored)

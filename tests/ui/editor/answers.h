@@ -8,19 +8,20 @@
 
 namespace orvedo::ui::test {
 
-// Does something and presses the first button of every message that comes up; answers what they said.
+// Does something and presses that button, the first one, of every message that comes up; answers what they
+// said.
 template <class Act>
-std::string accept_messages(Act act)
+std::string accept_messages(Act act, const char* button = "message_ok")
 {
     QString said;
     QTimer timer;
-    QObject::connect(&timer, &QTimer::timeout, [&said] {
+    QObject::connect(&timer, &QTimer::timeout, [&said, button] {
         auto* message = QApplication::activeModalWidget();
         if (!message || message->objectName() != "message")
             return;
         for (const auto* label : message->findChildren<QLabel*>())
             said += label->text() + '\n';
-        child<QPushButton>(*message, "message_ok")->click();
+        child<QPushButton>(*message, button)->click();
     });
     timer.start(1);
     act();

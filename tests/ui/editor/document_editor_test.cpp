@@ -38,10 +38,6 @@ class FakeMasterData final : public QWidget, public PartyAccess {
 public:
     const sales::PartyForms& party_forms() const override { return forms; }
     void set_party_forms(const sales::PartyForms& changed) override { forms = changed; }
-    void load_from_snapshot(const Json& snapshot, bool) override
-    {
-        sales::load_from_snapshot(forms, snapshot);
-    }
     std::vector<parties::PartyEntry> customers() const override
     {
         return parties::labelled(
@@ -56,7 +52,7 @@ public:
         editor.on_customer_chosen(before);
     }
     void select_company(const parties::PartyKey&) override { }
-    void reload_company() override { ++reloads; }
+    void show_own_forms() override { ++reloads; }
     void show_company_form() override { }
     void on_customers_stored(const parties::PartyKey&) override { }
 
@@ -96,7 +92,8 @@ protected:
     {
         QTimer::singleShot(0, &editor_, [this, buttons]() mutable {
             auto* message = QApplication::activeModalWidget();
-            ASSERT_TRUE(message) << "no message for " << buttons.join(", ").toStdString();
+            if (!message || !message->findChild<QWidget*>(buttons.front()))
+                return answer(buttons); // what is asked is still worked out beside the window
             const auto name = buttons.takeFirst();
             if (const auto* text = message->findChild<QLabel*>("message_text"))
                 messages_ << text->text();
@@ -474,6 +471,10 @@ TEST_F(DocumentEditorTest, AnIssuedLetterKeepsTheLookOfThatDay)
     EXPECT_NE(stored("RE-9", "meta.issued_at"), "");
 
     choose("Custom");
+    const auto version = stored("RE-9", "meta.snapshot_id");
+    ASSERT_TRUE(editor_.save());
+    EXPECT_EQ(app_.notices.last(), "Das Dokument ist bereits gespeichert.");
+    EXPECT_EQ(stored("RE-9", "meta.snapshot_id"), version) << "the archive has its PDF";
     auto document = *repository_->load_document("INVOICE", "RE-9");
     take_present_look(document, app_);
     EXPECT_EQ(text_at(document, "settings.pdf_theme"), "Standard");
@@ -491,6 +492,21 @@ TEST_F(DocumentEditorTest, TheIntroductionOnTheScreenIsTheLetters)
     EXPECT_TRUE(intro->toPlainText().endsWith("wie vereinbart berechnen wir Ihnen einen Abschlag:"));
 }
 
+TEST_F(DocumentEditorTest, ATickPutsItsSentenceIntoTheLetterAndTakesItOutAgain)
+{
+    start_invoice("RE-9");
+    auto* tick = child<QAbstractButton>(editor_, "use_default_reversecharge");
+    const auto note = [&] { return editor_.document().form().text_reversecharge; };
+    tick->click();
+    EXPECT_EQ(note(), "Steuerschuldnerschaft des Leistungsempfängers (§\u00a013b UStG).");
+    tick->click();
+    EXPECT_EQ(note(), "");
+    editor_.document().change_form([](sales::EditorForm& form) { form.text_reversecharge = "Eigener Satz"; });
+    tick->click();
+    tick->click();
+    EXPECT_EQ(note(), "Eigener Satz");
+}
+
 TEST_F(DocumentEditorTest, NoPositionLeavesTheHouseUntaxedUnasked)
 {
     start_invoice("RE-9");
@@ -502,6 +518,13 @@ TEST_F(DocumentEditorTest, NoPositionLeavesTheHouseUntaxedUnasked)
         editor_.generate_pdf();
         EXPECT_TRUE(messages_.join("").contains("Ohne Steuersatz: Position 1"));
     }
+    editor_.document().change_form(
+        [](sales::EditorForm& form) { form.text_reversecharge = "Der Kunde schuldet die Steuer."; });
+    messages_.clear();
+    answer({"message_cancel"});
+    editor_.generate_pdf();
+    EXPECT_FALSE(messages_.isEmpty());
+    EXPECT_FALSE(messages_.join("").contains("Ohne Steuersatz"));
 }
 
 TEST_F(DocumentEditorTest, NoPaperShowsWhatAFinalInvoiceDoesNotSay)

@@ -51,3 +51,14 @@ TEST_F(Draft, OpensNumberedAndUnsavedWithTheTextsOfItsType)
     EXPECT_TRUE(editor_.document().has_unsaved_changes()) << "it is stored nowhere";
     EXPECT_FALSE(editor_.document().is_saved());
 }
+
+TEST_F(Draft, EachBeginsInTheLanguageOfItsCustomer)
+{
+    window_.set_pdf_language("EN");
+    editor_.new_document("INVOICE");
+    EXPECT_EQ(window_.pdf_language(), "de") << "as in the settings";
+    Json order = {{"meta", {{"doc_type", "OC"}, {"workflow_link_context", {{"auto_link_enabled", true}}}}},
+        {"settings", {{"pdf_lang", "en"}}}, {"buyer", {{"name", "Smith Ltd"}}}};
+    ASSERT_TRUE(editor_.open_draft(order));
+    EXPECT_EQ(editor_.document().form().language, "en");
+}

@@ -6,11 +6,14 @@
 #include "foundation/legacy/core_files.h"
 #include "parties/companies.h"
 #include "parties/customers.h"
+#include "sales/form/form_fields.h"
 #include "sales/form/form_presets.h"
 #include "sales/form/preset_files.h"
 #include "sales/rules/draft.h"
+#include "sales/steps/follow_up.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contacts/contact_commands.h"
+#include "ui/contacts/contact_editing.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/presets.h"
@@ -21,6 +24,7 @@
 #include <QAbstractButton>
 #include <QComboBox>
 #include <QLineEdit>
+#include <random>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -152,4 +156,263 @@ TEST_F(EditorParties, EachNewDocumentShowsBothAsTheyAreToday)
     choose("company", "Süd GmbH");
     ui::test::accept_messages([&] { load_preset(editor_->document(), "Werkstatt"); });
     expect_today("preset");
+}
+
+// The address of a building site, say.
+TEST_F(EditorParties, ADraftFollowsAChangedContactWhereItSaysNothingOfItsOwn)
+{
+    parties::Customers customers(*app_.store);
+    customers.upsert_customer({.customer_number = "K1", .name = "Müller", .street = "A", .phone = "1"});
+    editor_->new_document("INVOICE");
+    select_customer(editor_->document(), {.number = "K1"});
+    auto parties = editor_->document().parties();
+    parties.buyer.street = "Baustelle 1";
+    editor_->document().set_parties(parties);
+    QTimer::singleShot(0, editor_.get(), [] {
+        auto* dialog = QApplication::activeModalWidget();
+        for (const auto& [field, text] : {std::pair("phone", "2"), std::pair("city", "Bonn")})
+            child<QLineEdit>(*dialog, field)->setText(text);
+        child<QAbstractButton>(*dialog, "save")->click();
+    });
+    ContactEditing(app_, editor_.get()).edit(Contact{*customers.find_customer("K1"), {}});
+    const auto buyer = editor_->document().parties().buyer;
+    EXPECT_EQ(buyer.phone + buyer.street + buyer.city, "2Baustelle 1");
+    EXPECT_EQ(customers.find_customer("K1")->city, "Bonn");
+}
+
+namespace {
+
+// Saves whatever is shown, in any order, with an old document open or none, while a colleague changes the
+// stored records.
+class AnyOrderOfSaving : public EditorParties {
+protected:
+    AnyOrderOfSaving()
+    {
+        parties::Customers(*app_.store)
+            .upsert_customer({.customer_number = "K1", .name = "Öztürk", .street = "Neue Str."});
+        parties::Companies(*app_.store)
+            .upsert_company({.name = "Nord GmbH", .street = "Neue Str.", .iban = "DE2"});
+        const Json nord = {{"name", "Nord GmbH"}, {"street", "Neue Str."}};
+        for (const auto& [profile, iban] : {std::pair("Standard", "DE2"), std::pair("Zweitkonto", "DE7")}) {
+            auto preset = nord;
+            preset.update({{"profile_name", profile}, {"iban", iban}});
+            suppliers_.push_back(preset);
+        }
+        write_suppliers(suppliers_);
+        write_customers({{{"customer_number", "K1"}, {"name", "Öztürk"}, {"street", "Neue Str."}}});
+        restart();
+
+        editor_->new_document("INVOICE");
+        select_customer(editor_->document(), {.number = "K1"});
+        old_ = editor_->document().build_document().snapshot;
+        old_["buyer"]["street"] = old_["seller"]["street"] = "Alte Str.";
+        old_["seller"]["iban"] = "DE1";
+        old_["doc"]["number"] = "RE-1";
+        wait_for_dialog();
+    }
+
+    void restart()
+    {
+        app_.tabs.clear();
+        editor_.reset();
+        master_data_ = std::make_unique<MasterDataTab>(app_);
+        app_.tabs["Stammdaten"] = master_data_.get();
+        editor_ = std::make_unique<DocumentEditor>(app_);
+        app_.tabs["Dokumenteditor"] = editor_.get();
+    }
+    void wait_for_dialog()
+    {
+        QTimer::singleShot(0, &answering_, [this] {
+            wait_for_dialog(); // an answer may open the next one
+            answer();
+        });
+    }
+    // Replaces a preset, and nothing else.
+    void answer()
+    {
+        auto* dialog = QApplication::activeModalWidget();
+        if (!dialog)
+            return;
+        if (dialog->objectName() == "save_as") {
+            auto* name = child<QLineEdit>(*dialog, "new_name");
+            const bool is_new = child<QComboBox>(*dialog, "names")->currentIndex() == 0;
+            const bool lacks_name = is_new && name->text().isEmpty();
+            const bool is_preset = dialog->windowTitle().contains("profil");
+            if (lacks_name && is_preset)
+                name->setText(QString("Preset %1").arg(++presets_));
+            child<QPushButton>(*dialog, lacks_name && !is_preset ? "cancel" : "save")->click();
+            return;
+        }
+        auto* no = dialog->findChild<QPushButton*>("message_cancel");
+        const bool replaces = dialog->windowTitle() == "Überschreiben?";
+        (no && !replaces ? no : child<QPushButton>(*dialog, "message_ok"))->click();
+    }
+    void press(const char* button) { child<QAbstractButton>(*master_data_, button)->click(); }
+    std::string stored(const char* except = "") const
+    {
+        std::vector<Json> records;
+        for (const auto& customer : parties::Customers(*app_.store).list_customers())
+            records.push_back(to_json(customer));
+        for (const auto& company : parties::Companies(*app_.store).list_companies())
+            records.push_back(to_json(company));
+        for (auto& record : records)
+            record.erase(except);
+        return Json(records).dump(1);
+    }
+    std::string open_document() const
+    {
+        const auto& document = editor_->document();
+        return document.has_active_document() ? sales::export_masterdata(document.parties()).dump(1) : "";
+    }
+    std::string presets() const { return Json(read_suppliers()).dump(1) + Json(read_customers()).dump(1); }
+
+    void change_something()
+    {
+        switch (random_() % 8) {
+        case 0:
+            editor_->open_snapshot(old_);
+            break;
+        case 1:
+            editor_->new_document("OFFER");
+            break;
+        case 2:
+            editor_->document().close();
+            break;
+        case 3:
+            select_customer(editor_->document(), {.number = "K1"});
+            break;
+        case 4:
+            master_data_->select_company({.name = random_() % 2 ? "Standard" : "Zweitkonto"});
+            break;
+        case 5:
+            restart();
+            break;
+        case 6:
+            master_data_->select_company({.name = "Nord GmbH"});
+            break;
+        default: {
+            auto customer = parties::Customers(*app_.store).find_customer("K1").value();
+            customer.fax = std::to_string(random_());
+            parties::Customers(*app_.store).upsert_customer(customer);
+        }
+        }
+        QApplication::processEvents();
+    }
+
+    static constexpr const char* SAVE[]
+        = {"save_customer", "save_customer_preset", "save_company", "save_company_preset"};
+    std::mt19937 random_{7};
+    std::vector<Json> suppliers_;
+    Json old_;
+    QObject answering_;
+    int presets_ = 0;
+};
+
+}
+
+TEST_F(AnyOrderOfSaving, StoresNothingThatWasNotTyped)
+{
+    for (int round = 0; round < 60; ++round) {
+        change_something();
+        const auto before = stored();
+        const auto document = open_document();
+        for (int i = 0; i < 3; ++i) {
+            const auto* button = SAVE[random_() % 4];
+            press(button);
+            ASSERT_EQ(stored(), before) << round << button;
+            ASSERT_EQ(open_document(), document) << round << button;
+            ASSERT_EQ(presets().find("Alte Str."), std::string::npos) << round << button;
+            ASSERT_EQ(presets().find("DE1"), std::string::npos) << round << button;
+        }
+    }
+    editor_->new_document("INVOICE");
+    EXPECT_EQ(editor_->document().parties().company.street, "Neue Str.");
+}
+
+TEST_F(AnyOrderOfSaving, StoresTheOneFieldThatWasTyped)
+{
+    const auto phones = [&] {
+        const auto company = parties::Companies(*app_.store).get_company_profile("Nord GmbH").value();
+        return company.phone + parties::Customers(*app_.store).find_customer("K1")->phone;
+    };
+    for (int round = 0; round < 40; ++round) {
+        change_something();
+        select_customer(editor_->document(), {.number = "K1"});
+        if (random_() % 2)
+            editor_->open_snapshot(old_);
+        const auto before = stored("phone");
+        const auto typed = "0" + std::to_string(round + 100);
+        for (const auto* field : {"f_phone", "buyer_phone"})
+            child<QLineEdit>(*master_data_, field)->setText(to_qt(typed));
+        std::vector<const char*> order(std::begin(SAVE), std::end(SAVE));
+        std::ranges::shuffle(order, random_);
+        for (const auto* button : order)
+            press(button);
+        ASSERT_EQ(phones(), typed + typed) << round;
+        ASSERT_EQ(presets().find("Alte Str."), std::string::npos) << round;
+        ASSERT_EQ(stored("phone"), before) << round;
+    }
+    std::set<std::string> accounts;
+    for (const auto& preset : read_suppliers())
+        accounts.insert(text_at(preset, "profile_name") + text_at(preset, "iban"));
+    EXPECT_TRUE(accounts.contains("StandardDE2") && accounts.contains("ZweitkontoDE7"));
+}
+
+// By each road that leads from one customer to another.
+TEST_F(EditorParties, NothingOfOneCustomerIsLeftInAnothersDocument)
+{
+    for (const char* name : {"Meier", "Schulze"})
+        parties::Customers(*app_.store)
+            .upsert_customer({.customer_number = std::string("K-") + name, .name = name});
+    const auto choose_customer = [&](const char* name) {
+        return ui::test::accept_messages(
+            [&] { select_customer(editor_->document(), {.number = std::string("K-") + name}); },
+            "message_cancel"); // his files do not stay
+    };
+    const auto expect_nothing_of_meier = [&](const char* road) {
+        auto& document = editor_->document();
+        EXPECT_EQ(document.parties().buyer.name, "Schulze") << road;
+        document.change_form([](sales::EditorForm& form) { form.doc_number = "1"; });
+        const auto snapshot = document.build_document().snapshot.dump();
+        EXPECT_EQ(snapshot.find("Meier"), std::string::npos) << road;
+        EXPECT_TRUE(document.form().workflow_link_context.empty()) << road;
+    };
+
+    editor_->new_document("OC");
+    choose_customer("Meier");
+    editor_->document().change_form([](sales::EditorForm& form) {
+        for (const auto owner : {sales::Owner::customer, sales::Owner::job})
+            sales::for_each_value(owner, [&](auto member) { form.*member = "von Meier"; });
+        form.invoice_preceding_date = "2026-01-07";
+        form.payment_method = "59 - SEPA-Lastschrift";
+        form.attachments_list = Json::array({"Meier.pdf"});
+        form.prepay_rows = {{.description = "Anzahlung Meier"}};
+        form.doc_number = "AB-7";
+    });
+    ASSERT_TRUE(editor_->save());
+    const auto stored = *repository_->load_document("OC", "AB-7");
+    const auto preset = sales::collect_preset_data(editor_->document().form(), editor_->document().parties());
+    sales::PresetFolder(get_preset_dir(PresetKind::oc)).write("Auftrag", preset);
+
+    EXPECT_NE(choose_customer("Schulze").find("Meier.pdf"), std::string::npos) << "asked before they stay";
+    expect_nothing_of_meier("another customer");
+    choose_customer("Meier");
+    EXPECT_EQ(editor_->document().form().po_ref, "von Meier") << "it was the right one";
+
+    ASSERT_TRUE(editor_->open_draft(sales::SalesRepository::build_template_from_snapshot(stored)));
+    choose_customer("Schulze");
+    EXPECT_NE(editor_->document().form().doc_number.find("KSCHULZE"), std::string::npos)
+        << editor_->document().form().doc_number;
+    expect_nothing_of_meier("template");
+    ASSERT_TRUE(editor_->open_draft(sales::build_follow_up(stored, {"OC", "AB-7", "INVOICE"})));
+    choose_customer("Schulze");
+    expect_nothing_of_meier("follow-up");
+    editor_->new_document("OC");
+    load_preset(editor_->document(), "Auftrag");
+    choose_customer("Schulze");
+    expect_nothing_of_meier("preset");
+    ASSERT_TRUE(editor_->save());
+    const auto copy = *repository_->load_document("OC", "1");
+    ASSERT_TRUE(editor_->open_draft(sales::build_follow_up(copy, {"OC", "1", "INVOICE"})));
+    EXPECT_EQ(editor_->document().build_document().snapshot.dump().find("Meier"), std::string::npos);
 }

@@ -396,7 +396,7 @@ protected:
         case Act::set_tax_free:
             if (!line.details_open())
                 line.toggle_details();
-            choose(child<QComboBox>(line, "vat_category"), "AE");
+            choose_data(child<QComboBox>(line, "vat_category"), "AE");
             break;
         case Act::set_line_discount:
         case Act::set_line_charge:

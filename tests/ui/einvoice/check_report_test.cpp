@@ -40,13 +40,13 @@ TEST(CheckReport, NamesTheVerdictAndSortsFindingsBySource)
     }
 }
 
-TEST(CheckReport, NamesTheFieldOnce)
+TEST(CheckReport, NamesTheTermOnceAndLast)
 {
     const auto report = build_check_report(
         {finding(Severity::error, "BR-02", "fehlt"), finding(Severity::error, "BR-03", "BT-10 fehlt")});
     ASSERT_EQ(report.groups.size(), 1);
-    EXPECT_EQ(report.groups[0].lines[0], "[BR-02] Käuferreferenz (BT-10): fehlt");
-    EXPECT_EQ(report.groups[0].lines[1], "[BR-03] BT-10 fehlt");
+    EXPECT_EQ(report.groups[0].lines[0], "fehlt (BT-10)");
+    EXPECT_EQ(report.groups[0].lines[1], "BT-10 fehlt");
 }
 
 TEST(CheckReport, CutsLongListsButCountsAll)
@@ -55,5 +55,5 @@ TEST(CheckReport, CutsLongListsButCountsAll)
     ASSERT_EQ(report.groups.size(), 1);
     EXPECT_EQ(report.groups[0].lines.size(), 10);
     EXPECT_EQ(report.groups[0].left_out, 2);
-    EXPECT_EQ(report.groups[0].lines[0], "Käuferreferenz (BT-10): fehlt");
+    EXPECT_EQ(report.groups[0].lines[0], "fehlt (BT-10)");
 }

@@ -105,7 +105,8 @@ TEST_F(EInvoiceOutput, NothingIsSavedBeforeAllIsThere)
     EXPECT_THAT(press("write_xml", target, no_name), HasSubstr("Kein aktives XRechnung-Bundle"));
     if (!orvedo::test::install_official_bundle(orvedo::test::Validator::placeholder))
         GTEST_SKIP() << "The standards data is absent";
-    EXPECT_THAT(press("write_xml", target, no_name), HasSubstr("Kundenname ist ein Pflichtfeld"));
+    EXPECT_THAT(press("write_xml", target, no_name),
+        HasSubstr("Beim Kunden fehlt der Name. Bitte unter „Stammdaten“ eintragen. (BT-44)"));
     EXPECT_EQ(text_at(stored_, "buyer.name"), "Meier & Söhne");
     EXPECT_FALSE(fs::exists(target));
 }

@@ -17,7 +17,7 @@ TEST(OutputTexts, ARejectionListsTheFirstFindingsOfEachKind)
     ASSERT_EQ(report.groups.size(), 2u);
     EXPECT_EQ(report.groups[0].lines.size(), 12u);
     EXPECT_EQ(report.groups[0].left_out, 3u);
-    EXPECT_EQ(report.groups[0].lines[0], "[BR-CO-16] Der Betrag stimmt nicht.");
+    EXPECT_EQ(report.groups[0].lines[0], "Der Betrag stimmt nicht. (BR-CO-16)");
     EXPECT_EQ(report.groups[1].lines[0], "Keine Beschreibung");
 }
 

@@ -10,6 +10,7 @@
 #include "support/app_data.h"
 #include "ui/exports/history_files.h"
 #include "ui/exports/package_dialogs.h"
+#include "ui/exports/selection_rows.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
@@ -52,10 +53,12 @@ protected:
         EXPECT_TRUE(QTest::qWaitFor([&] { return list().shown_count() == 3; }));
     }
 
-    void save(const char* number, const char* date, const char* status, const char* currency = "EUR")
+    void save(const char* number, const char* date, const char* status, const char* currency = "EUR",
+        const char* variant = "STANDARD")
     {
         Json document = {{"meta", {{"doc_type", "INVOICE"}, {"status", status}}},
             {"doc", {{"document_number", number}, {"document_date", date}, {"currency", currency}}},
+            {"invoice", {{"invoice_variant", variant}}},
             {"buyer", {{"name", "Sandkamp Architekten"}, {"customer_number", "K-1"}}},
             {"amounts",
                 {{"total_gross", 119}, {"payable", 119}, {"tax_total", 19},
@@ -189,6 +192,50 @@ TEST_F(Exports, BookTheMonthForDatev)
     EXPECT_EQ(child<QLabel>(tab_, "datev_readiness")->text(), "Readiness: DATEV Export bereit");
 }
 
+TEST_F(Exports, BookTheGlobalPeriodUntilAnotherOneIsTyped)
+{
+    const auto shown = [&](const char* field) { return child<QLineEdit>(tab_, field)->text().toStdString(); };
+    press("datev_bookings");
+    EXPECT_EQ(shown("datev_from"), "01.04.2026");
+    type("global_from", "2025-12-01");
+    type("global_to", "2025-12-31");
+    EXPECT_EQ(shown("datev_from") + " " + shown("datev_to"), "2025-12-01 2025-12-31");
+    type("datev_from", "2025-12-15");
+    type("global_from", "2025-11-01");
+    EXPECT_EQ(shown("datev_from") + " " + shown("datev_to"), "2025-12-15 2025-12-31");
+}
+
+TEST_F(Exports, MakeTheAdviserPackageOfTheChosenCompany)
+{
+    parties::Companies companies(*window_.repositories().repo());
+    for (const auto* name : {"Alpha GmbH", "Beta GmbH"})
+        companies.upsert_company({.name = name});
+    press("datev_bookings");
+    child<QComboBox>(tab_, "datev_company")->setCurrentText("Beta GmbH");
+    answer({{scratch("April.zip")}, {"ok", "Firma: Beta GmbH"}});
+    press("adviser_package");
+    EXPECT_EQ(answered_, 2);
+}
+
+TEST_F(Exports, RememberThePeriodOfTheAuditZip)
+{
+    const auto open = [&](const char* expected, const char* typed) {
+        QTimer::singleShot(50, &window_, [=] {
+            auto* dialog = QApplication::activeModalWidget();
+            auto* last = child<QLineEdit>(*dialog, "dialog_to");
+            EXPECT_EQ(last->text(), expected);
+            last->setText(typed);
+            child<QPushButton>(*dialog, "cancel_export")->click();
+        });
+        choose("audit_menu", "Audit-Export ZIP");
+    };
+    open("2026-04-30", "2026-04-30");
+    type("global_to", "2026-05-31");
+    open("2026-05-31", "2026-06-30");
+    type("global_to", "2026-05-30");
+    open("2026-06-30", "2026-06-30");
+}
+
 TEST_F(Exports, AskBeforeAnInvoiceIsLeftOut)
 {
     save("RE-4", "2026-04-21", "FINAL", "USD");
@@ -239,6 +286,16 @@ TEST_F(Exports, MakeACompletePackageOfAnotherPeriod)
     open_pruefungs_komplettpaket_dialog(runner, {"", "2026-12-31"}, &tab_);
 }
 
+TEST_F(Exports, ShowMoneyForTheCustomerBelowZero)
+{
+    save("GS-1", "2026-04-22", "FINAL", "EUR", "CREDIT_NOTE");
+    const auto found = read_selection_rows(
+        *window_.repositories().repo(), *window_.repositories().sales_repo(), "INVOICE", {.search = "GS-1"});
+    ASSERT_EQ(found.rows.size(), 1U);
+    EXPECT_EQ(found.rows[0]["amount"], "-119.00 EUR");
+    EXPECT_EQ(found.rows[0]["amount_raw"], -119.0);
+}
+
 // Two labels for each of them would freeze the window.
 TEST_F(Exports, NameAHundredOfTheMissingFiles)
 {
@@ -273,6 +330,7 @@ TEST(HistoryFiles, LeadToWhatWasExported)
     run.target_path = package.string();
     EXPECT_EQ(exported_files(run), package);
     EXPECT_EQ(readable_protocol(run), protocol);
+    EXPECT_EQ(text_at(history_row(run, 0), "path"), "April.zip (" + data.scratch().string() + ")");
 }
 
 TEST(PeriodPresets, EndToday)

@@ -348,7 +348,7 @@ TEST_F(MasterData, AnOldDocumentBringsNoOldDataBack)
     EXPECT_EQ(this->forms().company.iban, "DE1") << "the document keeps what it says";
 
     editor_.is_open = false;
-    tab_->reload_company();
+    tab_->show_own_forms();
     EXPECT_EQ(this->forms().company.iban, "DE2");
     type("f_iban", "DE3");
     press("save_company", {{"message_ok"}});
@@ -463,7 +463,11 @@ TEST_F(MasterData, AnOpenDocumentKeepsItsBuyerWhileAnotherIsEntered)
     EXPECT_EQ(editor_.user_changes, changes);
     EXPECT_EQ(parties::Customers(*app_.store).find_customer("K2")->name, "Maier");
 
-    press("load_customer", {}); // chosen for the document
+    press("load_customer", {{"message_cancel"}}); // only looked up
+    EXPECT_TRUE(was_told("Die geöffnete Rechnung geht an Müller. Soll sie an Maier gehen?"));
+    EXPECT_EQ(text("buyer_name"), "Maier");
+    EXPECT_EQ(forms().buyer, buyer);
+    press("load_customer", {{"message_ok"}});
     EXPECT_EQ(forms().buyer.name, "Maier");
 }
 
@@ -561,17 +565,17 @@ TEST_F(MasterData, BringsTheOwnCompanyBackAfterADocument)
     const auto own = forms();
 
     auto document = own;
-    document.company.name = "Nord GbR";
-    document.company.phone = "0731 0";
+    fill_company(document, {.name = "Nord GbR", .phone = "0731 0"});
     tab_->set_party_forms(document);
     EXPECT_EQ(text("f_phone"), "0731 0");
-    tab_->reload_company();
-    EXPECT_EQ(forms(), own);
+    press("save_company_preset", {{"save"}, {"message_ok"}, {"message_ok"}});
+    tab_->show_own_forms();
+    EXPECT_EQ(forms(), own) << "saving does not drop what was typed before";
 
-    document.company.name = "Süd GmbH";
+    fill_company(document, {.name = "Süd GmbH"});
     document.seller_profile = document.active_company_profile_label = "Süd";
     tab_->set_party_forms(document);
-    tab_->reload_company();
+    tab_->show_own_forms();
     EXPECT_EQ(forms().company.name, "Süd GmbH");
     EXPECT_EQ(forms().company.phone, "");
 }
@@ -580,14 +584,26 @@ TEST_F(MasterData, StartsADocumentForTheCustomerJustTyped)
 {
     auto empty = forms();
     type("buyer_name", "Müller");
-    tab_->set_party_forms(empty);
+    const auto start_document = [&] {
+        tab_->set_party_forms(empty);
+        tab_->show_own_forms();
+        editor_.is_open = true;
+    };
+    auto old = empty;
+    fill_buyer(old, {.name = "Weber"});
+    tab_->set_party_forms(old); // he looks at an invoice first
+    EXPECT_EQ(forms().buyer.name, "Weber");
+    start_document();
     EXPECT_EQ(forms().buyer.name, "Müller");
     // The new document is not empty.
     EXPECT_TRUE(QTest::qWaitFor([&] { return editor_.user_changes == 2; }));
+    start_document();
+    EXPECT_EQ(forms().buyer.name, "") << "that one has him now";
 
+    editor_.is_open = false;
     write_customers({{{"name", "Maier"}}});
     tab_->select_customer({.name = "Maier"}); // stored: nothing to lose
-    tab_->set_party_forms(empty);
+    start_document();
     EXPECT_EQ(forms().buyer.name, "");
 }
 
@@ -616,12 +632,89 @@ TEST_F(MasterData, AsksBeforeEveryWriteToTheDatabase)
     EXPECT_TRUE(parties::Customers(*app_.store).list_customers().empty());
 }
 
-TEST_F(MasterData, TakesOverOnlyThePartiesOfASnapshot)
+TEST_F(MasterData, AContactSavedElsewhereTakesNobodysPlace)
 {
-    type("f_name", "Nord GmbH");
-    type("buyer_name", "Müller");
-    tab_->load_from_snapshot({{"buyer", {{"name", "Maier"}, {"country", "AT"}}}}, false);
+    parties::Customers(*app_.store).upsert_customer({.customer_number = "K1", .name = "Müller"});
+    type("buyer_name", "Maier");
+    tab_->on_customers_stored({.number = "K1", .name = "Müller"});
     EXPECT_EQ(forms().buyer.name, "Maier");
-    EXPECT_EQ(forms().buyer.country_code, "AT");
+}
+
+TEST_F(MasterData, AsksBeforeACustomerGetsAnotherName)
+{
+    parties::Customers customers(*app_.store);
+    customers.upsert_customer({.customer_number = "K1", .name = "Alt GmbH", .phone = "1"});
+    tab_->select_customer({.number = "K1"});
+    type("buyer_name", "Neu AG");
+    press("save_customer", {{"save"}, {"message_cancel"}});
+    EXPECT_TRUE(was_told("gehört zu „Alt GmbH“"));
+    EXPECT_TRUE(was_told("die von „Neu AG“"));
+    EXPECT_EQ(customers.find_customer("K1")->name, "Alt GmbH");
+    press("save_customer", {{"save"}, {"message_ok"}, {"message_ok"}});
+    EXPECT_EQ(customers.find_customer("K1")->name, "Neu AG");
+
+    press("save_customer", {{"save"}, {"message_ok"}});
+    EXPECT_TRUE(was_told("wurde hier nichts geändert"));
+    press("clear_customer", {});
+    press("save_customer", {{"save"}, {"message_ok"}, {"cancel"}});
+    EXPECT_TRUE(was_told("Bitte neuen Namen eingeben."));
+}
+
+TEST_F(MasterData, ARenamedCustomerKeepsHisPreset)
+{
+    write_customers({{{"customer_number", "K1"}, {"name", "Alt GmbH"}}});
+    open();
+    choose("customer_preset", "Alt GmbH");
+    type("buyer_name", "Alt AG");
+    press("save_customer_preset", {{"save"}, {"message_ok"}, {"message_ok"}});
+    EXPECT_THAT(entries("customer_preset"), ElementsAre("", "Alt AG"));
+}
+
+TEST_F(MasterData, ANewAccountReachesEachPresetThatHadTheFormerOne)
+{
+    parties::Companies(*app_.store).upsert_company({.name = "Nord GmbH", .iban = "DE1"});
+    std::vector<Json> presets;
+    for (const auto& [profile, iban] :
+        {std::pair("Eins", "DE1"), std::pair("Zwei", "DE1"), std::pair("Drei", "DE7")})
+        presets.push_back({{"profile_name", profile}, {"name", "Nord GmbH"}, {"iban", iban}});
+    write_suppliers(presets);
+    open();
+    choose("company_db", "Nord GmbH");
+    press("load_company", {});
+    type("f_iban", "DE2");
+    press("save_company", {{"message_ok"}});
+    std::vector<std::string> accounts;
+    for (const auto& preset : read_suppliers())
+        accounts.push_back(text_at(preset, "iban"));
+    EXPECT_THAT(accounts, ElementsAre("DE2", "DE2", "DE7"));
+
+    choose("company_preset", "Drei");
+    type("f_phone", "1");
+    press("save_company", {{"message_cancel"}, {"message_ok"}}); // the database keeps its own account
+    const auto stored = parties::Companies(*app_.store).get_company().value();
+    EXPECT_EQ(stored.iban + stored.phone, "DE21");
+    EXPECT_EQ(text_at(read_suppliers()[2], "iban"), "DE7");
+}
+
+TEST_F(MasterData, ARemovedLogoStaysAway)
+{
+    parties::Companies(*app_.store).upsert_company({.name = "Nord GmbH", .phone = "1", .logo_path = "a.png"});
+    open();
+    type("f_phone", "2");
+    app_.writable = false;
+    press("remove_logo", {{"message_ok"}, {"message_ok"}});
+    EXPECT_TRUE(was_told("In der Datenbank steht das noch nicht"));
+    app_.writable = true;
+    press("remove_logo", {{"message_ok"}, {"message_ok"}});
+    const auto stored = parties::Companies(*app_.store).get_company().value();
+    EXPECT_EQ(stored.logo_path + stored.phone, "1") << "that field alone";
+}
+
+TEST_F(MasterData, FindsTheCompanyWhenADatabaseIsBound)
+{
+    EXPECT_EQ(forms().company.name, "");
+    parties::Companies companies(*app_.store);
+    companies.upsert_company({.name = "Nord GmbH"});
+    tab_->on_runtime_repo_rebind();
     EXPECT_EQ(forms().company.name, "Nord GmbH");
 }

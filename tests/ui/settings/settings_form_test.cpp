@@ -137,6 +137,8 @@ TEST(SettingsForm, AResetLeavesDunningAlone)
     before.table["due_days"] = "30";
     set_path(before.file, "datev.extf700.advisor_number", "4711");
     set_path(before.file, "dunning.defaults.dunning_fee_stage1", 5);
+    set_path(before.file, "datev.extf700.export_dunning", true);
+    set_path(before.file, "datev.extf700.dunning_fee_account", "4830");
     SettingsRecord record;
     record.load(before);
     const auto changes = record.reset(before);
@@ -148,7 +150,9 @@ TEST(SettingsForm, AResetLeavesDunningAlone)
     const auto& block = file.at("datev.extf700");
     EXPECT_EQ(block["advisor_number"], "");
     EXPECT_EQ(block["belegfeld1_maxlen"], 12);
-    EXPECT_FALSE(block.contains("export_dunning"));
+    EXPECT_EQ(block["export_dunning"], true);
+    EXPECT_EQ(block["dunning_fee_account"], "4830");
+    EXPECT_EQ(record.form().dunning_account, "4830");
     EXPECT_FALSE(file.contains("shared_db"));
 }
 

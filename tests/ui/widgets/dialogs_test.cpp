@@ -148,6 +148,28 @@ TEST_F(Dialogs, APresetIsNeverReplacedUnasked)
     EXPECT_TRUE(choice->overwrite);
 }
 
+TEST_F(Dialogs, APresetNeedsAName)
+{
+    PresetSaveDialog dialog(
+        QStringLiteral("Preset"), {QStringLiteral("Standard")}, QStringLiteral("Standard"));
+    when_open([this](QWidget& opened) {
+        child<QComboBox>(opened, "names")->setEditText(QString());
+        when_open([&](QWidget& warning) {
+            press(warning, "message_ok");
+            press(opened, "cancel");
+        });
+        press(opened, "save");
+    });
+    EXPECT_FALSE(dialog.ask());
+}
+
+TEST_F(Dialogs, ARecordOfThatNameIsNoPreset)
+{
+    DbSaveDialog dialog(QStringLiteral("Speichern"), {QStringLiteral("Müller")}, QStringLiteral("müller"));
+    when_open([](QWidget& opened) { press(opened, "save"); });
+    EXPECT_EQ(dialog.ask()->name, QStringLiteral("müller"));
+}
+
 TEST_F(Dialogs, AnUnknownRecordNameIsOfferedAsNew)
 {
     DbSaveDialog dialog(QStringLiteral("Speichern"), {QStringLiteral("A")}, QStringLiteral("Müller"));

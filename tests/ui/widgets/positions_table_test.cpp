@@ -1,5 +1,6 @@
 #include "application.h"
 
+#include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/positions/position_line.h"
 #include "ui/widgets/positions/positions_table.h"
@@ -57,7 +58,7 @@ protected:
     void choose(QWidget& parent, const char* box, const char* entry)
     {
         auto* choices = child<QComboBox>(parent, box);
-        choices->setCurrentText(QString::fromUtf8(entry));
+        select_entry(choices, QString::fromUtf8(entry));
         emit choices->activated(choices->currentIndex());
     }
 
@@ -112,6 +113,14 @@ TEST_F(Positions, AFieldShowsWhatItHolds)
     table_.set_data({position("Arbeit", 1, 1234.5)});
     EXPECT_EQ(child<QLineEdit>(line(0), "unit_price")->text(), QStringLiteral("1.234,50"));
     EXPECT_EQ(child<QLineEdit>(line(0), "quantity")->text(), QStringLiteral("1"));
+}
+
+TEST_F(Positions, AUnitIsChosenByTypingIt)
+{
+    table_.set_data({position("Strom", 1, 1)});
+    QTest::keyClicks(child<QComboBox>(line(0), "unit"), "kWh");
+    EXPECT_EQ(table_.get_data()[0].unit, "kWh");
+    EXPECT_EQ(table_.get_data()[0].unit_code, "KWH");
 }
 
 TEST_F(Positions, ControlsActOnTheRowWhereItStandsNow)

@@ -74,13 +74,13 @@ QWidget* HeaderCard::make_buyer_reference()
     auto* rows = new QVBoxLayout(box);
     rows->setContentsMargins(0, 0, 0, 0);
     rows->setSpacing(GAP_ROW);
-    auto* field = new QLineEdit;
-    field->setPlaceholderText("B2G: Leitweg-ID | B2B: Endpoint-ID");
-    section_.fields.binding().bind(field, section_.record.form.buyer_ref);
+    reference_ = new QLineEdit;
+    show_usual_reference({});
+    section_.fields.binding().bind(reference_, section_.record.form.buyer_ref);
     section_.fields.add_above(rows,
         {"invoice_Buyerreference", "BuyerReference (BT-10) – B2G: Leitweg-ID, B2B: Endpoint-ID *", "BT-10",
             "", true},
-        field);
+        reference_);
 
     authority_ = named(new QCheckBox("B2G (öffentlicher Auftraggeber) – Leitweg-ID Pflicht"), "b2g_mode");
     section_.fields.binding().bind(authority_, section_.record.form.for_authority);
@@ -88,6 +88,12 @@ QWidget* HeaderCard::make_buyer_reference()
         authority_, &QCheckBox::clicked, this, guarded("einvoice.b2g", [this] { take_buyer_reference(); }));
     rows->addWidget(authority_);
     return box;
+}
+
+void HeaderCard::show_usual_reference(const std::string& reference)
+{
+    reference_->setPlaceholderText(reference.empty() ? QString("B2G: Leitweg-ID | B2B: Endpoint-ID")
+                                                     : "ohne Eingabe: " + to_qt(reference));
 }
 
 // A reference that came from the buyer's data follows the switch; one that was typed stays.

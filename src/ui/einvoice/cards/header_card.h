@@ -3,6 +3,7 @@
 #include "ui/einvoice/cards/form_section.h"
 
 class QCheckBox;
+class QLineEdit;
 
 namespace orvedo::ui {
 
@@ -16,6 +17,8 @@ public:
     // After each change of the record.
     void refresh();
     void set_editable(bool editable);
+    // What the file names where nothing is entered.
+    void show_usual_reference(const std::string& reference);
 
 private:
     QWidget* make_buyer_reference();
@@ -24,6 +27,7 @@ private:
 
     FormSection section_;
     CodeBox* type_;
+    QLineEdit* reference_;
     QCheckBox* authority_;
     QComboBox* specification_;
     QComboBox* zugferd_profile_;

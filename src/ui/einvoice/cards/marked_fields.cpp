@@ -74,7 +74,8 @@ void MarkedFields::add_above(QVBoxLayout* rows, const FieldSpec& spec, QWidget* 
 QLineEdit* MarkedFields::add_text(FormColumn* column, const FieldSpec& spec, std::string& value)
 {
     auto* field = new QLineEdit;
-    field->setPlaceholderText(QString::fromUtf8(spec.placeholder));
+    if (*spec.example)
+        field->setPlaceholderText(QString("z. B. ") + QString::fromUtf8(spec.example));
     binding_.bind(field, value);
     add(column, spec, field);
     return field;

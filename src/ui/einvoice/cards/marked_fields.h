@@ -20,7 +20,7 @@ struct FieldSpec {
     const char* name; // of the widget
     const char* caption; // " *" at its end marks a required field
     const char* term; // "BT-27", whose findings show at the field
-    const char* placeholder = "";
+    const char* example = "";
     bool stays_editable = false; // in a final invoice
 };
 

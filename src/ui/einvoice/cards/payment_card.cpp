@@ -68,8 +68,7 @@ QWidget* PaymentCard::make_means()
     connect(means_, &CodeBox::code_chosen, this, guarded("einvoice.means", [this] {
         auto& record = section_.record;
         settle(record);
-        if (einvoice::payment_kind(record.payment_code) == PaymentKind::credit_transfer)
-            sales::sync_payment_from_company(record.form, record.parties.company);
+        sales::follow_payment_means(record.form, record.parties.company);
         set_open(true);
         section_.changed();
     }));

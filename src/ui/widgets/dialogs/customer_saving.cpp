@@ -3,6 +3,7 @@
 #include "foundation/text.h"
 #include "parties/customers.h"
 #include "sales/form/party_records.h"
+#include "sales/form/present_parties.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/qt_text.h"
@@ -13,13 +14,14 @@ namespace orvedo::ui {
 
 using parties::Customer;
 using parties::Customers;
+using sales::PartySource;
 
 namespace {
 
-// Whose data are replaced, and by what.
+// Whose data are replaced.
 struct Target {
     std::optional<Customer> stored; // none: a new customer
-    std::optional<sales::BuyerForm> known; // what differs from this was typed; none: all counts
+    bool is_answer = false; // the user has just said who it is
 };
 
 const QString NEW_CUSTOMER = QStringLiteral("Ein weiterer Kunde");
@@ -34,7 +36,7 @@ bool may_replace(const Customer& owner, const std::string& name, QWidget* parent
 
 // The same one, or another? Nothing when the user cancels.
 std::optional<Target> ask_who_it_is(
-    const std::vector<Customer>& candidates, const sales::PartyForms& forms, QWidget* parent)
+    const std::vector<Customer>& candidates, const std::string& name, QWidget* parent)
 {
     std::vector<parties::PartyEntry> entries;
     for (const auto& customer : candidates)
@@ -43,42 +45,56 @@ std::optional<Target> ask_who_it_is(
     for (const auto& [key, street, label] : labelled(std::move(entries)))
         options << to_qt(key.number.empty() ? label : label + " (" + key.number + ")");
     const auto choice = ask_option_dialog(parent,
-        {"Kunde speichern",
-            "Ist „" + to_qt(trimmed(forms.buyer.name)) + "“ ein Kunde, der schon gespeichert ist?",
+        {"Kunde speichern", "Ist „" + to_qt(name) + "“ ein Kunde, der schon gespeichert ist?",
             options + QStringList(NEW_CUSTOMER), NEW_CUSTOMER, true});
     if (!choice)
         return std::nullopt;
     const auto index = options.indexOf(*choice);
-    if (index < 0)
-        return Target();
-    const auto& stored = candidates[size_t(index)];
-    const bool was_shown = means_the_same(key_of(stored),
-        {trimmed(forms.filled_buyer.customer_number), forms.selected_customer_id, stored.name, {}});
-    return Target{stored, was_shown ? forms.filled_buyer : sales::BuyerForm()};
+    return index < 0 ? Target{{}, true} : Target{candidates[size_t(index)], true};
 }
 
 std::optional<Target> choose_target(
     const Customers& customers, const sales::PartyForms& forms, QWidget* parent)
 {
-    const auto& known = forms.filled_buyer;
     const auto name = trimmed(forms.buyer.name);
     const auto number = trimmed(forms.buyer.customer_number);
-    const auto former_number = trimmed(known.customer_number);
-    if (const auto owner = number.empty() ? std::nullopt : customers.find_customer(number)) {
-        if (number == former_number)
-            return Target{owner, known};
-        if (equals_ignoring_case(trimmed(owner->name), name))
-            return Target{owner, sales::BuyerForm()};
-        return may_replace(*owner, name, parent) ? std::optional(Target{owner, {}}) : std::nullopt;
-    }
-    const auto shown
-        = customers.find_active_customer({former_number, forms.selected_customer_id, known.name, known.city});
+    const auto former_number = trimmed(forms.filled_buyer.database.customer_number);
+    if (auto owner = number.empty() ? std::nullopt : customers.find_customer(number))
+        return Target{std::move(owner)};
+    const auto shown = customers.find_active_customer(shown_customer_key(forms));
     if (shown && former_number.empty() && trimmed(shown->name) == name)
-        return Target{shown, known}; // he has no number, or receives his first
+        return Target{shown}; // he has no number, or receives his first
     auto candidates = customers.find_namesakes(name);
     if (shown && !std::ranges::count(candidates, shown->id, &Customer::id))
         candidates.insert(candidates.begin(), *shown);
-    return candidates.empty() ? Target() : ask_who_it_is(candidates, forms, parent);
+    return candidates.empty() ? Target() : ask_who_it_is(candidates, name, parent);
+}
+
+// What the stored customer is to say from now on. Nothing when the user keeps him as he is.
+std::optional<sales::BuyerForm> form_for(
+    const Target& target, const sales::BuyerForm& whole, const sales::PartyForms& forms, QWidget* parent)
+{
+    if (!target.stored)
+        return whole;
+    const auto& stored = *target.stored;
+    const auto& filled = forms.filled_buyer;
+    const auto typed = filled.typed_on(sales::form_from_customer(stored), PartySource::database, forms.buyer);
+    const bool is_preset = filled.source == PartySource::presets;
+    const auto has_name = [&](const sales::BuyerForm& form) {
+        return equals_ignoring_case(trimmed(stored.name), trimmed(form.name));
+    };
+    // His number may have been typed over that of the customer who was shown.
+    const bool is_another
+        = !target.is_answer && trimmed(filled.database.customer_number) != trimmed(stored.customer_number);
+    if (!target.is_answer && !has_name(is_another ? forms.buyer : typed)) {
+        if (!may_replace(stored, trimmed(forms.buyer.name), parent))
+            return std::nullopt;
+        return is_another || is_preset ? whole : typed;
+    }
+    const bool is_other_preset = is_preset && changed_by(typed, stored) != changed_by(whole, stored);
+    return is_other_preset && may_take_over_preset(forms.selected_customer, trimmed(stored.name), parent)
+        ? whole
+        : typed;
 }
 
 }
@@ -87,25 +103,53 @@ CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms
 {
     Customers customers(store);
     const auto target = choose_target(customers, forms, parent);
-    if (!target)
+    const auto whole
+        = forms.filled_buyer.whole(forms.buyer, sales::present_customer(&store, shown_customer_key(forms)));
+    const auto form = target ? form_for(*target, whole, forms, parent) : std::nullopt;
+    if (!form)
         return CustomerSave::cancelled;
-    auto customer = sales::customer_from_form(forms.buyer);
-    if (const auto& stored = target->stored) {
-        if (target->known)
-            customer = parties::changes_on(
-                *stored, sales::customer_from_form(*target->known), customer, parties::customer_fields());
-        customer.id = stored->id;
-        if (customer.customer_number.empty())
-            customer.customer_number = stored->customer_number;
+    const auto& stored = target->stored;
+    auto customer = stored ? changed_by(*form, *stored) : customer_from_form(*form);
+    if (stored && customer.customer_number.empty())
+        customer.customer_number = stored->customer_number;
+    const bool is_changed = !stored || customer != *stored;
+    const bool is_archived = stored && stored->is_deleted;
+    if (is_changed) {
+        customer.id = customers.upsert_customer(customer);
+        if (is_archived)
+            customers.restore_customer(customer);
     }
-    const bool is_new = !target->stored || customer != *target->stored;
-    forms.selected_customer_id = customers.upsert_customer(customer);
-    forms.buyer.customer_number = customer.customer_number;
-    forms.selected_customer = trimmed(customer.name);
-    forms.filled_buyer = forms.buyer;
-    if (!customer.customer_number.empty())
-        customers.restore_customer(customer); // the number may be that of a deleted one
-    return is_new ? CustomerSave::stored : CustomerSave::unchanged;
+    auto& filled = forms.filled_buyer;
+    if (trimmed(forms.buyer.name) != trimmed(filled.database.name))
+        forms.selected_customer = trimmed(forms.buyer.name);
+    forms.selected_customer_id = customer.id;
+    if (target->is_answer && filled.source != PartySource::document)
+        forms.buyer.customer_number = customer.customer_number;
+    filled.save(PartySource::database, forms.buyer);
+    return is_changed ? CustomerSave::stored : is_archived ? CustomerSave::archived : CustomerSave::unchanged;
+}
+
+QString text_of(CustomerSave result, const QString& name)
+{
+    if (result == CustomerSave::stored)
+        return "Kunde '" + name + "' in Datenbank gespeichert.";
+    return result == CustomerSave::archived
+        ? "Kunde '" + name + "' ist gelöscht. Im Tab „Stammdaten“ können Sie ihn wiederherstellen."
+        : unchanged_text(name);
+}
+
+QString unchanged_text(const QString& name)
+{
+    return "An den Daten von '" + name
+        + "' wurde hier nichts geändert. In der Datenbank bleibt, was dort steht.";
+}
+
+bool may_take_over_preset(const std::string& preset, const std::string& stored, QWidget* parent)
+{
+    return notify_confirm("Preset weicht ab",
+        to_qt("Das Preset „" + preset + "“ sagt anderes als die Datenbank über „" + stored
+            + "“.\n\nSoll die Datenbank alle Angaben des Presets übernehmen?"),
+        parent, {.ok_text = "Übernehmen", .cancel_text = "Nein", .loses_data = true});
 }
 
 }

@@ -84,32 +84,24 @@ bool SaveAsDialog::is_new() const
 
 void SaveAsDialog::save()
 {
-    if (!is_new()) {
-        save_existing(names_->currentText().trimmed());
-        return;
-    }
-    const QString name = new_name_->text().trimmed();
+    QString name = (is_new() ? new_name_->text() : names_->currentText()).trimmed();
     if (name.isEmpty()) {
         notify_warning(texts_.empty_title, texts_.empty_message, this);
         return;
     }
-    // File systems and people take "Standard" and "standard" for one name.
-    for (const QString& existing : existing_names_) {
-        if (existing.compare(name, Qt::CaseInsensitive) == 0) {
-            confirm_overwrite(existing);
-            return;
-        }
-    }
-    choice_ = {name, false};
-    accept();
-}
-
-void SaveAsDialog::confirm_overwrite(const QString& name)
-{
-    if (!notify_confirm(QStringLiteral("Überschreiben?"),
+    bool replaces = !is_new();
+    if (is_new()) // file systems and people take "Standard" and "standard" for one name
+        for (const QString& existing : existing_names_)
+            if (existing.compare(name, Qt::CaseInsensitive) == 0) {
+                replaces = true;
+                name = texts_.asks_to_replace ? existing : name;
+                break;
+            }
+    if (replaces && texts_.asks_to_replace
+        && !notify_confirm(QStringLiteral("Überschreiben?"),
             QStringLiteral("Preset '%1' wirklich überschreiben?").arg(name), this))
         return;
-    choice_ = {name, true};
+    choice_ = {name, replaces};
     accept();
 }
 
@@ -117,7 +109,7 @@ PresetSaveDialog::PresetSaveDialog(
     const QString& title, const QStringList& existing_names, const QString& current_name, QWidget* parent)
     : SaveAsDialog(title, existing_names, current_name,
         {QStringLiteral("Preset speichern als:"), QStringLiteral("Hinweis"),
-            QStringLiteral("Bitte einen Namen eingeben.")},
+            QStringLiteral("Bitte einen Namen eingeben."), true},
         parent)
 {
     names_->setEditable(true);
@@ -134,26 +126,15 @@ void PresetSaveDialog::show_new_name()
         new_name_->setFocus();
 }
 
-void PresetSaveDialog::save_existing(const QString& name)
-{
-    confirm_overwrite(name);
-}
-
 DbSaveDialog::DbSaveDialog(
     const QString& title, const QStringList& existing_names, const QString& current_name, QWidget* parent)
     : SaveAsDialog(title, existing_names, current_name,
         {QStringLiteral("Datenbank speichern als:"), QStringLiteral("Speichern"),
-            QStringLiteral("Bitte neuen Namen eingeben.")},
+            QStringLiteral("Bitte neuen Namen eingeben."), false},
         parent)
 {
     if (!existing_names.contains(current_name))
         new_name_->setText(current_name);
-}
-
-void DbSaveDialog::save_existing(const QString& name)
-{
-    choice_ = {name, true};
-    accept();
 }
 
 }

@@ -25,25 +25,24 @@ protected:
         QString heading;
         QString empty_title;
         QString empty_message;
+        bool asks_to_replace;
     };
 
     SaveAsDialog(const QString& title, const QStringList& existing_names, const QString& current_name,
         const Texts& texts, QWidget* parent);
 
     bool is_new() const;
-    void confirm_overwrite(const QString& name);
 
     QComboBox* names_;
     QLabel* new_name_label_;
     QLineEdit* new_name_;
-    std::optional<SaveAsChoice> choice_;
 
 private:
     void save();
-    virtual void save_existing(const QString& name) = 0;
 
     Texts texts_;
     QStringList existing_names_;
+    std::optional<SaveAsChoice> choice_;
 };
 
 // For presets, which are files: replacing one is always asked about.
@@ -53,7 +52,6 @@ public:
         const QString& current_name = {}, QWidget* parent = nullptr);
 
 private:
-    void save_existing(const QString& name) override;
     void show_new_name();
 };
 
@@ -62,9 +60,6 @@ class DbSaveDialog final : public SaveAsDialog {
 public:
     DbSaveDialog(const QString& title, const QStringList& existing_names, const QString& current_name = {},
         QWidget* parent = nullptr);
-
-private:
-    void save_existing(const QString& name) override;
 };
 
 }

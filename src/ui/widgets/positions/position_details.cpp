@@ -1,13 +1,14 @@
 #include "ui/widgets/positions/position_details.h"
 
+#include "sales/document/doc_vocabulary.h"
 #include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/line_text_edit.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/positions/narrow_list.h"
 
 #include <QBoxLayout>
-#include <QComboBox>
 #include <QLineEdit>
 #include <QPushButton>
 
@@ -98,22 +99,21 @@ QWidget* PositionDetails::build_right(bool compact)
     auto* code = make_line("product_code");
     auto* notes = named(new LineTextEdit, "notes");
     notes->setFixedHeight(compact ? 62 : 78);
-    vat_category_ = named(new QComboBox, "vat_category");
+    vat_category_ = named(new NarrowList, "vat_category");
     vat_category_->setMinimumWidth(70);
-    for (const char* category : sales::VAT_CATEGORIES)
-        vat_category_->addItem(QLatin1String(category));
+    vat_category_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    for (const auto& [code, use] : sales::VAT_CATEGORY_LABELS_DE)
+        vat_category_->addItem(QString("%1 - %2").arg(code, use), code);
     connect(vat_category_, &QComboBox::activated, this,
         guarded("positions.vat", [this] { take_vat_category(); }));
     binding_.bind(code, row_.product_code);
     binding_.bind(notes, row_.notes);
     fields_.insert(fields_.end(), {code, notes, vat_category_});
 
-    auto* category_row = make_row({vat_category_});
-    category_row->addStretch();
     auto* form = new FormColumn;
     form->add(QStringLiteral("Produktcode:"), code);
     form->add(QStringLiteral("Notizen:"), notes);
-    form->add(QStringLiteral("VAT-Kategorie:"), boxed(category_row));
+    form->add(QStringLiteral("VAT-Kategorie:"), vat_category_);
     return form;
 }
 
@@ -147,8 +147,8 @@ void PositionDetails::show_row()
     allowances_->setText(summary(sales::allowance_summary(row_)));
     charges_->setText(summary(sales::charge_summary(row_)));
     const QString category = to_qt(row_.vat_category.empty() ? "S" : row_.vat_category);
-    if (vat_category_->findText(category) < 0)
-        vat_category_->addItem(category);
+    if (vat_category_->findData(category) < 0)
+        vat_category_->addItem(category, category);
     select_entry(vat_category_, category);
     show_exemption();
 }
@@ -162,7 +162,7 @@ void PositionDetails::show_exemption()
 
 void PositionDetails::take_vat_category()
 {
-    sales::set_vat_category(row_, from_qt(vat_category_->currentText()));
+    sales::set_vat_category(row_, from_qt(vat_category_->currentData().toString()));
     show_row();
     emit vat_category_changed();
 }

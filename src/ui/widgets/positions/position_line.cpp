@@ -7,10 +7,9 @@
 #include "ui/widgets/look/line_text_edit.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/positions/narrow_list.h"
 #include "ui/widgets/positions/position_details.h"
 
-#include <QAbstractItemView>
-#include <QComboBox>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPushButton>
@@ -23,7 +22,6 @@ namespace orvedo::ui {
 namespace {
 
 constexpr int FIELD_HEIGHT = 28;
-constexpr int LIST_MARGIN = 32; // scroll bar and border
 
 enum Column { COL_POS, COL_DESC, COL_QTY, COL_UNIT, COL_PRICE, COL_TAX, COL_TOTAL, COL_ACTION };
 
@@ -80,18 +78,6 @@ QString tax_text(const std::optional<double>& rate)
 {
     return rate ? QString::number(static_cast<long long>(*rate)) : QString();
 }
-
-// Its list is as wide as the entries, which the narrow field would cut.
-class NarrowList final : public QComboBox {
-public:
-    using QComboBox::QComboBox;
-
-    void showPopup() override
-    {
-        view()->setMinimumWidth(view()->sizeHintForColumn(0) + LIST_MARGIN);
-        QComboBox::showPopup();
-    }
-};
 
 QPushButton* make_small_button(const char* name, const char* symbol, const char* description, QWidget* parent)
 {

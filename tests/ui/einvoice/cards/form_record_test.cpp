@@ -59,3 +59,15 @@ TEST(FormRecord, ACancellationStaysOneWhateverItsCode)
     EXPECT_EQ(record.form.invoice_variant, "CANCELLATION_INVOICE");
     EXPECT_EQ(record.form.invoice_storno_mode, "CORRECTION");
 }
+
+TEST(FormRecord, AFinalInvoiceGetsTheMailOfItsContact)
+{
+    auto record = final_invoice();
+    record.buyer_mail_source = &sales::BuyerForm::contact_email;
+    settle(record);
+    EXPECT_EQ(record.parties.buyer.contact_email, "") << "nothing was typed";
+    record.buyer_mail = "amt@nordhell.example";
+    settle(record);
+    EXPECT_EQ(record.parties.buyer.contact_email, "amt@nordhell.example");
+    EXPECT_EQ(record.parties.buyer.email, "post@nordhell.example");
+}

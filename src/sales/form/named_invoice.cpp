@@ -1,0 +1,81 @@
+#include "sales/form/named_invoice.h"
+
+#include "foundation/text.h"
+#include "sales/document/lifecycle.h"
+#include "sales/form/adjustments.h"
+#include "sales/form/form_load.h"
+#include "sales/form/party_change.h"
+
+#include <algorithm>
+#include <array>
+
+namespace orvedo::sales {
+
+namespace {
+
+constexpr std::string_view CORRECTING[] = {"CANCELLATION_INVOICE", "CORRECTION_INVOICE", "CREDIT_NOTE"};
+
+// What it gives to an invoice of that kind; a blank form without one.
+EditorForm given_by(const Json& named, const std::string& variant)
+{
+    EditorForm given;
+    const auto load = named.is_null() ? FormLoad() : load_form(named);
+    if (named.is_null() || !load.ok())
+        return given;
+    const auto& invoice = load.form;
+    given.invoice_preceding_date = invoice.doc_date;
+    if (std::ranges::count(CORRECTING, variant) == 0)
+        return given;
+    for (const auto member :
+        {&EditorForm::service_date, &EditorForm::service_period_end, &EditorForm::del_date})
+        given.*member = invoice.*member;
+    given.small_business = load.parties.company.small_business;
+    given.positions = invoice.positions;
+    given.allowances = invoice.allowances;
+    given.charges = invoice.charges;
+    if (variant != "CREDIT_NOTE")
+        given.prepay_rows = invoice.prepay_rows;
+    return given;
+}
+
+// The day or period of the service; a delivery has its own day.
+auto service(const EditorForm& form)
+{
+    return std::array{form.service_date, form.service_period_end, form.del_date};
+}
+
+}
+
+bool corrects_another(const EditorForm& form)
+{
+    return form.current_doc_type == DocumentType::INVOICE
+        && std::ranges::count(CORRECTING, form.invoice_variant) > 0;
+}
+
+void follow_named(EditorForm& form, const NamedInvoices& named, bool is_small_business_today)
+{
+    const auto former = given_by(named.former, named.former_variant);
+    const auto now = given_by(named.now, form.invoice_variant);
+    const auto follow = [&](auto member) {
+        if ((form.*member).empty() || form.*member == former.*member)
+            form.*member = now.*member;
+    };
+    follow(&EditorForm::invoice_preceding_date);
+    follow(&EditorForm::prepay_rows);
+    if (service(form) == service(EditorForm()) || service(form) == service(former))
+        for (const auto member :
+            {&EditorForm::service_date, &EditorForm::service_period_end, &EditorForm::del_date})
+            form.*member = now.*member;
+
+    const bool was_small_business = form.small_business.value_or(is_small_business_today);
+    form.small_business = now.small_business;
+    change_tax_status(form, was_small_business, now.small_business.value_or(is_small_business_today));
+    if (!now.small_business)
+        return;
+    const bool cancels = form.invoice_variant == "CANCELLATION_INVOICE";
+    take_taxes(form, now, cancels ? TaxesOf::all : TaxesOf::untaxed);
+    if (cancels)
+        keep_printed_adjustments(form, named.now);
+}
+
+}

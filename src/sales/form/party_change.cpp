@@ -1,0 +1,242 @@
+#include "sales/form/party_change.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
+#include "sales/document/payment_means.h"
+#include "sales/form/form_load.h"
+#include "sales/form/form_rules.h"
+#include "sales/form/present_parties.h"
+
+#include <algorithm>
+
+namespace orvedo::sales {
+
+namespace {
+
+using parties::PartyKey;
+
+// The entry that says the same, best at the same place; null without one.
+template <class Entries, class Says>
+auto* counterpart(const Entries& entries, size_t place, const Says& says_the_same)
+{
+    const auto found = place < entries.size() && says_the_same(entries[place])
+        ? entries.begin() + static_cast<std::ptrdiff_t>(place)
+        : std::find_if(entries.begin(), entries.end(), says_the_same);
+    return found == entries.end() ? nullptr : &*found;
+}
+
+const PositionRow* counterpart(const EditorForm& from, const EditorForm& form, size_t place)
+{
+    return counterpart(from.positions, place,
+        [&](const PositionRow& other) { return other.description == form.positions[place].description; });
+}
+
+void take_adjustment_taxes(Json& items, const Json& from, TaxesOf which)
+{
+    for (size_t i = 0; i < items.size(); ++i) {
+        auto& item = items[i];
+        if (which == TaxesOf::untaxed && !is_missing(item, "tax_rate"))
+            continue;
+        const auto* found = counterpart(
+            from, i, [&](const Json& other) { return text_at(other, "reason") == text_at(item, "reason"); });
+        if (found)
+            for (const auto* key : {"tax_rate", "tax_category_code"})
+                item[key] = Json(get(*found, key));
+    }
+}
+
+// An offer only plans: its rows are nobody's money, unless they have come from an invoice.
+void change_payments(EditorForm& form, const EditorForm& own, bool had_no_customer)
+{
+    const bool is_plan = form.current_doc_type == DocumentType::OFFER;
+    if (is_plan)
+        std::erase_if(
+            form.prepay_rows, [](const auto& row) { return !trimmed(row.invoice_reference).empty(); });
+    else if (!had_no_customer || form.prepay_rows.empty())
+        form.prepay_rows
+            = own.current_doc_type == DocumentType::OFFER ? std::vector<PrepaymentRow>() : own.prepay_rows;
+}
+
+// `own`: the form as it was when the present customer had it before. What stands in a document without a
+// customer was typed for the one who gets it.
+void hand_over(EditorForm& form, EditorForm own, bool had_no_customer, Files files)
+{
+    for (const auto owner : {Owner::customer, Owner::job}) {
+        if (had_no_customer)
+            for_each_value(owner, [&](auto member) {
+                if (!(form.*member).empty())
+                    own.*member = form.*member;
+            });
+        take_values(form, owner, own);
+    }
+    form.workflow_link_context = own.workflow_link_context;
+    change_payments(form, own, had_no_customer);
+    for (size_t i = 0; i < form.positions.size(); ++i) {
+        const auto* row = counterpart(own, form, i);
+        form.positions[i].project_ref = row ? row->project_ref : "";
+    }
+    if (files == Files::go || attached_files(form).empty()) {
+        form.attachments_mode = own.attachments_mode;
+        form.attachments_list = own.attachments_list;
+        form.has_excel_spec = own.has_excel_spec;
+        form.excel_spec_path = own.excel_spec_path;
+    }
+}
+
+// Direct debits and cards need what only the former customer has given.
+bool charges_the_customer(const EditorForm& form)
+{
+    const auto way = payment_way(document_payment_means(
+        {{"payment", {{"means_code", form.payment_method}, {"means_text", form.payment_means_text}}}}));
+    return way == PaymentWay::direct_debit || way == PaymentWay::card;
+}
+
+void change_payment_means(EditorForm& form, const CompanyForm& company, const EditorForm* own)
+{
+    const auto means
+        = {&EditorForm::payment_method, &EditorForm::payment_means_text, &EditorForm::terms_payment_method};
+    if (!own && !charges_the_customer(form))
+        return;
+    const auto& from = own ? *own : EditorForm();
+    for (const auto member : means)
+        form.*member = from.*member;
+    sync_payment_from_company(form, company);
+}
+
+void follow_customer(
+    EditorForm& form, const PartyForms& before, const PartyForms& now, Files files, const EditorForm* own)
+{
+    update_buyer_reference(form, before.buyer, now.buyer);
+    if (means_the_same(customer_key(before), customer_key(now)))
+        return;
+    if (own || is_taken_from_customer(before, now)) {
+        hand_over(form, own ? *own : EditorForm(), customer_key(before).empty(), files);
+        change_payment_means(form, now.company, own);
+    }
+    take_over_buyer_reference(form, now.buyer);
+}
+
+// By name: a company that was entered anew, or restored, has another row.
+PartyKey key_of_company(const PartyForms& forms)
+{
+    return {.name = to_lower(trimmed(forms.company.name))};
+}
+
+void forget_account(EditorForm& form)
+{
+    form.iban.clear();
+    form.bic.clear();
+    form.payment_account_holder.clear();
+}
+
+void follow_company(EditorForm& form, const PartyForms& before, const PartyForms& now, const EditorForm* own)
+{
+    const auto& company = now.company;
+    if (!means_the_same(key_of_company(before), key_of_company(now)))
+        take_values(form, Owner::company, own ? *own : EditorForm());
+    else if (is_company_account(form.iban, before.company.iban))
+        forget_account(form);
+    form.logo_path = company.logo_path;
+    change_tax_status(form, before.company.small_business, company.small_business);
+    if (own)
+        take_taxes(form, *own, TaxesOf::untaxed);
+    sync_payment_from_company(form, company);
+}
+
+}
+
+void take_values(EditorForm& form, Owner owner, const EditorForm& from)
+{
+    for_each_value(owner, [&](auto member) { form.*member = from.*member; });
+}
+
+bool is_taken_from_customer(const PartyForms& before, const PartyForms& now)
+{
+    const auto former = customer_key(before);
+    return !former.empty() && !means_the_same(former, customer_key(now));
+}
+
+void change_customer(EditorForm& form, const PartyForms& before, const PartyForms& now, Files files)
+{
+    follow_customer(form, before, now, files, nullptr);
+}
+
+void change_company(EditorForm& form, const PartyForms& before, const PartyForms& now)
+{
+    follow_company(form, before, now, nullptr);
+}
+
+void FormerParties::change_customer(
+    EditorForm& form, const PartyForms& before, const PartyForms& now, Files files)
+{
+    auto left = form;
+    update_buyer_reference(left, now.buyer, before.buyer); // it goes with the buyer, and has gone already
+    const auto* own = replace(customers_, customer_key(before), left, customer_key(now));
+    follow_customer(form, before, now, files, own);
+}
+
+void FormerParties::change_company(EditorForm& form, const PartyForms& before, const PartyForms& now)
+{
+    auto left = form;
+    if (is_company_account(form.iban, before.company.iban))
+        forget_account(left); // it may have another one when it comes back
+    const auto* own = replace(companies_, key_of_company(before), left, key_of_company(now));
+    follow_company(form, before, now, own);
+}
+
+// Answers the form that the next one has left; null when he never had it.
+const EditorForm* FormerParties::replace(
+    List& list, const PartyKey& party, const EditorForm& form, const PartyKey& by)
+{
+    if (means_the_same(party, by))
+        return nullptr;
+    const auto find = [&](const PartyKey& wanted) {
+        return std::ranges::find_if(
+            list, [&](const Former& former) { return means_the_same(former.party, wanted); });
+    };
+    if (const auto known = find(party); known != list.end())
+        known->form = form;
+    else if (!party.empty())
+        list.push_back({party, form});
+    const auto own = find(by);
+    return own == list.end() ? nullptr : &own->form;
+}
+
+void take_taxes(EditorForm& form, const EditorForm& from, TaxesOf which)
+{
+    for (size_t i = 0; i < form.positions.size(); ++i) {
+        auto& row = form.positions[i];
+        if (which == TaxesOf::untaxed && row.tax_rate)
+            continue;
+        if (const auto* found = counterpart(from, form, i)) {
+            row.tax_rate = found->tax_rate;
+            row.vat_category = found->vat_category;
+            row.exempt_reason = found->exempt_reason;
+            row.exempt_code = found->exempt_code;
+        }
+    }
+    take_adjustment_taxes(form.allowances, from.allowances, which);
+    take_adjustment_taxes(form.charges, from.charges, which);
+}
+
+void change_tax_status(EditorForm& form, bool was_small_business, bool is_small_business)
+{
+    if (!was_small_business || is_small_business)
+        return;
+    for (auto& row : form.positions)
+        if (row.tax_rate.value_or(0.0) == 0.0 && (row.vat_category == "E" || row.vat_category == "S")) {
+            row.tax_rate.reset();
+            row.vat_category = "S";
+            row.exempt_reason.clear();
+            row.exempt_code.clear();
+        }
+    for (auto* items : {&form.allowances, &form.charges})
+        for (auto& item : *items)
+            if (number_at(item, "tax_rate") == 0.0)
+                for (const auto* key : {"tax_rate", "tax_category_code"})
+                    item.erase(key);
+}
+
+}

@@ -1,0 +1,65 @@
+#include "einvoice/mapping/document_mapping.h"
+
+#include "foundation/json_access.h"
+#include "sales/document/preceding.h"
+#include "support/invoice_kinds.h"
+
+#include <gtest/gtest.h>
+
+namespace orvedo::einvoice {
+
+TEST(DocumentMapping, SaysAboutPaymentWhatTheLetterSays)
+{
+    using Form = sales::EditorForm;
+    const auto cancel = [](Form& form) {
+        form.invoice_variant = "CANCELLATION_INVOICE";
+        form.payment_terms_text = "Zahlbar in 14 Tagen #SKONTO#TAGE=7#PROZENT=2.00#";
+    };
+    const struct {
+        std::function<void(Form&)> change;
+        const char* terms;
+        const char* due_date;
+        const char* means_text;
+    } cases[] = {
+        {[](Form&) {}, "Zahlbar bis 16.03.2026", "2026-03-16", "SEPA-Überweisung"},
+        {[](Form& form) { form.payment_terms_text = "14 Tage netto"; }, "14 Tage netto", "2026-03-16",
+            "SEPA-Überweisung"},
+        {[](Form& form) { form.payment_method = "59 - SEPA-Lastschrift"; }, "Einzug am 16.03.2026",
+            "2026-03-16", ""},
+        {[](Form& form) { form.payment_method = "10 - Barzahlung"; }, "Zahlbar bis 16.03.2026", "2026-03-16",
+            ""},
+        {[](Form& form) {
+             form.due_date.clear();
+             form.terms_payment_days = "14";
+         },
+            "Zahlungsziel: 14 Tage ab Rechnungsdatum", "", "SEPA-Überweisung"},
+        {[](Form& form) { form.due_date.clear(); }, "", "", "SEPA-Überweisung"}, // to be named as missing
+        {[](Form& form) { form.invoice_variant = "CREDIT_NOTE"; }, "Den Betrag schreiben wir Ihnen gut.", "",
+            "SEPA-Überweisung"},
+        {[](Form& form) { test::prepay(form, "500", "AR-1"); }, "Den Betrag schreiben wir Ihnen gut.", "",
+            "SEPA-Überweisung"},
+        {[](Form& form) { test::prepay(form, "142.80", "AR-1"); }, "Der Betrag ist vollständig bezahlt.", "",
+            "SEPA-Überweisung"},
+        {cancel, "Sie müssen nichts bezahlen.", "", "SEPA-Überweisung"},
+    };
+    for (const auto& [change, terms, due_date, means_text] : cases) {
+        auto form = test::simple_invoice();
+        form.payment_means_text = form.terms_payment_method
+            = "SEPA-Überweisung"; // as issued invoices hold it
+        change(form);
+        const auto invoice = map_document(test::snapshot_of(form, test::two_parties()));
+        EXPECT_EQ(invoice.payment_terms, terms);
+        EXPECT_EQ(invoice.due_date, due_date) << terms;
+        EXPECT_EQ(invoice.payment.means_text, means_text) << terms;
+    }
+
+    auto form = test::simple_invoice();
+    cancel(form);
+    auto cancelled_credit = test::snapshot_of(form, test::two_parties());
+    set_path(cancelled_credit, sales::PrecedingEffect::PATH, sales::PrecedingEffect::RESTORES);
+    EXPECT_EQ(
+        map_document(cancelled_credit).payment_terms, "Zahlbar in 14 Tagen\n#SKONTO#TAGE=7#PROZENT=2.00#\n");
+    EXPECT_EQ(map_document(cancelled_credit).due_date, "2026-03-16");
+}
+
+}

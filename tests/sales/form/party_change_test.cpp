@@ -1,0 +1,93 @@
+#include "sales/form/party_change.h"
+
+#include "foundation/json_access.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+PartyForms parties(const char* customer, const char* company = "Nord GmbH", bool small_business = false)
+{
+    PartyForms forms;
+    fill_buyer(forms, {.customer_number = customer, .name = customer});
+    fill_company(forms, {.name = company, .small_business = small_business});
+    return forms;
+}
+
+// Every field holds its own place.
+EditorForm filled()
+{
+    EditorForm form;
+    const auto fill = [&](const auto& fields) {
+        for (const auto& field : fields)
+            form.*field.member = field.path;
+    };
+    fill(COMMON_FIELDS);
+    fill(INVOICE_FIELDS);
+    form.payment_method = "59 - SEPA-Lastschrift";
+    form.prepay_rows = {{.description = "Anzahlung"}};
+    form.attachments_list = Json::array({"Aufmaß.pdf"});
+    form.workflow_link_context = {{"source_doc_id", "AN-1"}};
+    form.positions.front().description = "Anstrich";
+    form.positions.front().tax_rate = 19.0;
+    return form;
+}
+
+void expect_left(const EditorForm& form, std::initializer_list<Owner> owners)
+{
+    const auto walk = [&](const auto& fields) {
+        for (const auto& [member, path, owner] : fields)
+            if (member != &EditorForm::payment_means_text && member != &EditorForm::terms_payment_method) {
+                EXPECT_EQ(form.*member != path, std::ranges::count(owners, owner) > 0) << path;
+            }
+    };
+    walk(COMMON_FIELDS);
+    walk(INVOICE_FIELDS);
+}
+
+}
+
+TEST(PartyChange, WhatBelongsToACustomerStaysWithHimAndComesBack)
+{
+    const auto before = filled();
+    auto form = before;
+    FormerParties former;
+    former.change_customer(form, parties("Meier"), parties("Schulze"), Files::go);
+    expect_left(form, {Owner::customer, Owner::job});
+    EXPECT_EQ(form.payment_method, "58 - SEPA-Überweisung") << "he has given no mandate";
+    EXPECT_TRUE(form.prepay_rows.empty());
+    EXPECT_TRUE(form.attachments_list.empty());
+    EXPECT_TRUE(form.workflow_link_context.empty());
+    former.change_customer(form, parties("Schulze"), parties(""), Files::go);
+    former.change_customer(form, parties(""), parties("Meier"), Files::go);
+    EXPECT_EQ(form, before);
+
+    form = before;
+    form.current_doc_type = "OFFER";
+    change_customer(form, parties("Meier"), parties("Schulze"));
+    EXPECT_EQ(form.prepay_rows, before.prepay_rows) << "a plan is nobody's money";
+    EXPECT_EQ(form.attachments_list, before.attachments_list) << "the user was asked";
+}
+
+TEST(PartyChange, WhatBelongsToACompanyStaysWithItAndComesBack)
+{
+    const auto before = filled();
+    auto form = before;
+    FormerParties former;
+    const auto regular = parties("Meier"), small = parties("Meier", "Süd GmbH", true);
+    former.change_company(form, regular, small);
+    expect_left(form, {Owner::company});
+    EXPECT_EQ(form.tax_rep_country, EditorForm().tax_rep_country);
+    form.positions.front().tax_rate = 0.0; // as a small business shows it
+    form.positions.front().quantity = 3.0;
+    former.change_company(form, small, regular);
+    EXPECT_EQ(form.positions.front().tax_rate, 19.0);
+    EXPECT_EQ(form.positions.front().quantity, 3.0);
+    EXPECT_EQ(form.iban, before.iban) << "typed for this document";
+    EXPECT_EQ(form.tax_rep_name, before.tax_rep_name);
+}
+
+}
