@@ -284,12 +284,25 @@ bool App::ensure_shared_db_write_allowed(const std::string& action_label)
 
 bool App::ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent)
 {
-    if (auto* actions = parts_->mode.actions())
+    auto* actions = parts_->mode.actions();
+    if (actions)
         actions->look_now();
     const auto refusal = refuse_write(*parts_->mode.backends().mode(), from_qt(action_label));
-    if (refusal)
-        notify_warning(to_qt(refusal->title), to_qt(refusal->text), parent ? parent : this);
-    return !refusal;
+    if (!refusal)
+        return true;
+    const auto title = to_qt(refusal->title);
+    const auto text = to_qt(refusal->text);
+    parent = parent ? parent : this;
+    if (!actions || !refusal->way_out) {
+        notify_warning(title, text, parent);
+        return false;
+    }
+    // A form that stands before the header would have to be given up for its buttons.
+    if (!notify_confirm(
+            title, text, parent, {.ok_text = refusal->way_out->label, .cancel_text = "Abbrechen"}))
+        return false;
+    actions->run(refusal->way_out->action);
+    return may_write();
 }
 
 bool App::may_write() const
