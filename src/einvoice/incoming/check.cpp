@@ -45,7 +45,6 @@ constexpr Remedy REMEDIES[] = {
     {"no_active_pack", "Bitte importieren Sie das offizielle ZUGFeRD-Infopaket im Pack Manager."},
     {"pack_verify_failed", "Bitte importieren Sie das ZUGFeRD-Infopaket im Pack Manager neu."},
     {"saxon_unavailable", "Bitte installieren Sie eine Java-Laufzeit und starten Sie Orvedo neu."},
-    {"schematron_engine_failed", "Bitte prüfen Sie die Datei erneut."},
 };
 
 bool is_pdf(const fs::path& file)
@@ -161,15 +160,17 @@ private:
         result_.rules = Rules::pack;
         std::optional<pdf::EmbeddedFile> invoice;
         try {
-            invoice = pdf::read_embedded_invoice(file_);
+            invoice = pdf::read_embedded_invoice(file_, options_.cancelled);
         } catch (const pdf::UnreadablePdf& error) {
             if (error.reason == pdf::UnreadablePdf::Reason::missing)
                 return give_up("pdf_not_found", error.what());
+            if (error.reason == pdf::UnreadablePdf::Reason::cancelled)
+                return give_up("cancelled", error.what());
             return reject("PDF", error.what());
         }
         if (!invoice) {
             result_.status = "NO_XML_ATTACHMENT";
-            result_.message = "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang.";
+            result_.message = NO_ATTACHMENT;
             return;
         }
         result_.attachment = invoice->name;
@@ -182,7 +183,8 @@ private:
     void judge_pdfa(const pdf::PdfaValidationResult& pdfa)
     {
         const bool was_checked = pdfa.ok || pdfa.error_code == "pdfa_failed";
-        result_.pdfa_message = text_or(pdfa.install_hint_short, pdfa.message);
+        result_.pdfa_error_code = pdfa.error_code;
+        result_.pdfa_message = pdfa.error_code == "verapdf_missing" ? pdfa.install_hint_short : pdfa.message;
         result_.report_pdfa = pdfa.report_path;
         if (!was_checked)
             return;
@@ -272,7 +274,6 @@ private:
         result_.schematron_ok = answer.schematron_ok;
         result_.failed_asserts = answer.svrl_failed_asserts;
         result_.findings = std::move(answer.findings);
-        std::ranges::for_each(result_.findings, explain);
         result_.svrl = answer.svrl_path;
         result_.report_xml = answer.summary_xml_path;
         const bool is_judged = answer.has_run()
@@ -285,9 +286,13 @@ private:
         result_.status = status_of(result_.findings);
     }
 
+    // Reports and their temporary files add to it, and a name has room for 255 bytes: some letters take four.
     std::string name() const
     {
-        return safe_segment(text_or(options_.name, from_path(file_.stem())), "rechnung");
+        constexpr size_t MOST_BYTES = 200;
+        constexpr size_t LETTERS = 50;
+        const auto name = safe_segment(text_or(options_.name, from_path(file_.stem())), "rechnung");
+        return name.size() > MOST_BYTES ? first_characters(name, LETTERS) : name;
     }
 
     const fs::path& file_;

@@ -401,7 +401,10 @@ private:
         if (verdict.is_acceptable())
             return;
         log_.warning("EXPORT_BLOCKED status={} target_not_written={}", result_.status, from_path(target_));
-        throw Stopped{verdict.has_run() ? Failure::rejected : Failure::validator_not_run, verdict.message};
+        throw Stopped{verdict.has_run()   ? Failure::rejected
+                : verdict.java_has_failed ? Failure::java_failed
+                                          : Failure::validator_not_run,
+            verdict.message};
     }
 
     void embed_into(const fs::path& letter)
@@ -430,8 +433,10 @@ private:
                 .af_relationship = profile_.is_for_customers() ? "Alternative" : "Data",
                 .description = "ZUGFeRD/Factur-X invoice XML",
                 .profile_meta = {{"profile", profile_.name}, {"guideline_id", result_.guideline_id},
-                    {"xmp_version", is_xrechnung ? "3.0" : "1.0"}}});
+                    {"xmp_version", is_xrechnung ? "3.0" : "1.0"}},
+                .cancelled = job_.cancelled});
         } catch (const pdf::PdfPostprocessorError& error) {
+            stop_if_cancelled();
             throw Stopped{
                 Failure::unexpected, "Das XML konnte nicht in die PDF-Datei gelegt werden.", error.what()};
         }

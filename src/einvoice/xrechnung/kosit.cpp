@@ -4,6 +4,7 @@
 #include "einvoice/bundles/validator_set.h"
 #include "einvoice/model/terms.h"
 #include "einvoice/xrechnung/specification.h"
+#include "foundation/event_log.h"
 #include "foundation/files/archive.h"
 #include "foundation/files/xml.h"
 #include "foundation/hash.h"
@@ -20,6 +21,8 @@
 #include "platform/file.h"
 
 #include <algorithm>
+#include <fmt/format.h>
+#include <fstream>
 #include <set>
 
 namespace orvedo::einvoice {
@@ -34,6 +37,7 @@ const Logger LOG("kosit");
 constexpr std::chrono::seconds TIME_LIMIT{120};
 constexpr std::chrono::seconds TIME_OF_ANOTHER_FILE{10};
 constexpr size_t KEPT_REPORTS = 10;
+constexpr const char* LOG_FILE = "validator_backend.log";
 
 constexpr const char* NOT_READY
     = "Validator-Ressourcen sind noch nicht materialisiert. Bitte Bundle aktivieren und "
@@ -195,12 +199,26 @@ private:
             return end_all(Status::error, "Java-Fehler: " + job.error);
         for (auto* result : waiting_)
             read_report(*result, folder);
+        if (std::ranges::all_of(waiting_, &fs::path::empty, &KositResult::report_xml))
+            return explain(job);
         // The exit code counts the rejected files: reports that accept must agree with it.
         const auto rejected = std::ranges::count(waiting_, Status::rejected, &KositResult::status);
         if (job.exit_code != rejected)
             for (auto* result : waiting_)
                 if (result->is_acceptable())
                     end(*result, Status::unknown);
+    }
+
+    void explain(const JobResult& job) const
+    {
+        const auto cause = explain_java_failure(job);
+        for (auto* result : waiting_) {
+            end(*result, Status::error, cause);
+            result->java_has_failed = true;
+        }
+        LOG.error("Exit code {}: {}", job.exit_code, cause);
+        std::ofstream(get_safe_log_path(LOG_FILE), std::ios::app)
+            << fmt::format("{} - kosit - ERROR - Exit code {}: {}\n", local_now_iso(), job.exit_code, cause);
     }
 
     static void read_report(KositResult& result, const fs::path& folder)

@@ -21,6 +21,7 @@ struct KositResult {
     std::filesystem::path xml_file;
     std::filesystem::path report_xml; // empty when there is none, as is the page for people
     std::filesystem::path report_html;
+    bool java_has_failed = false; // no bundle helps then
 
     // Only then may an XRechnung leave the program.
     bool is_acceptable() const { return status == Status::acceptable; }

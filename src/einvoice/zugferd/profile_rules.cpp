@@ -11,6 +11,7 @@
 #include "foundation/hash.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "foundation/program/java.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -101,7 +102,7 @@ public:
         }
         result_.ok = result_.xsd_ok && result_.schematron_ok && result_.error_code.empty();
         if (!result_.error_code.empty())
-            result_.message = message_of(result_.error_code);
+            result_.message = trimmed(message_of(result_.error_code) + " " + cause_);
         else if (!result_.xsd_ok)
             result_.message = "Die Datei entspricht nicht dem Schema ihres Profils.";
         write_summary();
@@ -181,8 +182,11 @@ private:
             result_.svrl_path = svrl;
         if (run.canceled)
             return fail("cancelled");
-        if (!run.succeeded())
+        if (!run.succeeded()) {
+            cause_ = explain_java_failure(run);
+            LOG.error("Exit code {}: {}", run.exit_code, cause_);
             return fail("schematron_engine_failed");
+        }
         if (result_.svrl_path.empty() || fs::file_size(svrl) == 0)
             return fail("svrl_output_missing");
         read_svrl();
@@ -312,6 +316,7 @@ private:
     std::vector<XmlComplaint> errors_;
     std::optional<PackInfo> pack_;
     ZugferdValidationResult result_;
+    std::string cause_; // what Java said, when it has failed
 };
 
 }

@@ -5,6 +5,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/files/hybrid_metadata.h"
+#include "pdf/render/foreign_pdf.h"
 #include "platform/file.h"
 
 #include <algorithm>
@@ -89,9 +90,8 @@ void add_associated_file(QPDF& pdf, const std::string& name, QPDFObjectHandle sp
 
 void write_hybrid(const HybridPdfJob& job, const std::string& relationship)
 {
-    QPDF pdf;
-    pdf.setSuppressWarnings(true);
-    pdf.processFile(from_path(job.base_pdf).c_str());
+    ForeignPdf source(job.base_pdf, job.cancelled); // the user may have chosen it
+    auto& pdf = source.document();
     add_associated_file(pdf, job.attachment_name, make_file_spec(pdf, job, relationship));
 
     auto metadata

@@ -95,6 +95,9 @@ struct App::Parts {
     TabHost* tabs = nullptr;
     std::string settings_problem;
     QString last_tab;
+    QString visited_tab;
+    int visit = 0;
+    QTimer activation; // of the tab on display: clicks may come faster than pages are filled
     bool is_shutting_down = false;
 };
 
@@ -155,6 +158,11 @@ void App::connect_parts()
     auto& mode = parts_->mode;
     connect(parts_->tabs, &TabHost::current_changed, this,
         guarded("main_tab_changed", [this](const QString& label) { enter_tab(label); }));
+    parts_->activation.setSingleShot(true);
+    connect(&parts_->activation, &QTimer::timeout, this, guarded("tab_activated", [this] {
+        if (auto* tab = dynamic_cast<ActivationConsumer*>(tab_widget(current_tab())))
+            tab->on_tab_activated();
+    }));
     connect(header, &HeaderBar::close_document_requested, this, guarded("close_document", [this] {
         if (auto* editor = document_editor())
             editor->close_document();
@@ -402,6 +410,11 @@ QString App::current_tab() const
     return parts_->tabs->current();
 }
 
+int App::visit() const
+{
+    return parts_->visit;
+}
+
 std::vector<QWidget*> App::tab_widgets() const
 {
     return parts_->tabs->all();
@@ -422,9 +435,10 @@ void App::enter_tab(const QString& label)
                 {"current_tab", from_qt(label)}, {"window", window_log::window_state(this)}});
     };
     log("TAB_SWITCH_START");
-    if (auto* tab = dynamic_cast<ActivationConsumer*>(tab_widget(label)))
-        // The page appears first, its data follow.
-        QTimer::singleShot(0, this, guarded("tab_activated", [tab] { tab->on_tab_activated(); }));
+    if (!dynamic_cast<DocumentEditorAccess*>(tab_widget(label))
+        && std::exchange(parts_->visited_tab, label) != label)
+        ++parts_->visit;
+    parts_->activation.start(0); // the page appears first, its data follow
     refresh_document_status();
     log("TAB_SWITCH_END");
     if (time.elapsed() >= SLOW_TAB_MS)

@@ -141,6 +141,14 @@ TEST_F(CheckTest, ManyFilesAreCheckedInOneGo)
         << "the copy for the validator stays";
 }
 
+TEST_F(CheckTest, AFileNameMayBeAsLongAsTheSystemAllows)
+{
+    validator_says("accept");
+    const auto file = data_.scratch() / (std::string(250, 'r') + ".xml");
+    fs::rename(xml_, file);
+    EXPECT_EQ(check(file).status, "GREEN");
+}
+
 TEST_F(CheckTest, FilesOfTheUserInTheReportFolderStay)
 {
     validator_says("accept");
@@ -171,6 +179,7 @@ TEST_F(CheckTest, APdfIsJudgedByItsInvoiceAndItself)
     EXPECT_FALSE(unchecked.pdfa_ok);
     EXPECT_EQ(unchecked.attachment, "xrechnung.xml");
     EXPECT_NE(test::read_text(get_safe_log_path()).find("zugferd_incoming_pdf.completed"), std::string::npos);
+    EXPECT_EQ(unchecked.pdfa_error_code, "verapdf_missing");
 
     test::install_verapdf_stub(data_.scratch(),
         R"(<report><jobs><job><validationReport isCompliant="false"/></job></jobs></report>)", 1);
@@ -182,6 +191,8 @@ TEST_F(CheckTest, APdfIsJudgedByItsInvoiceAndItself)
     store_check(store_, "d1", broken);
     const auto stored = load_check(store_, "d1").value();
     EXPECT_EQ(stored.pdfa_ok, false);
+    EXPECT_EQ(stored.pdfa_message, "PDF/A-Validierung nicht bestanden.") << "veraPDF is installed";
+    EXPECT_TRUE(fs::exists(stored.report_pdfa));
     ASSERT_EQ(stored.findings.size(), 1u);
     EXPECT_EQ(stored.findings[0].rule, PDFA_RULE);
 }

@@ -2,6 +2,7 @@
 
 #include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/validator_set.h"
+#include "foundation/event_log.h"
 #include "foundation/files/archive.h"
 #include "foundation/paths.h"
 #include "foundation/program/bundle_pointer.h"
@@ -85,6 +86,18 @@ TEST_F(KositTest, OnlyAnAcceptingReportOfThisRunAccepts)
     EXPECT_EQ(validate_xrechnung(invoice).status, Status::rejected);
     java("sleep 30");
     EXPECT_EQ(validate_xrechnung(invoice, {.cancelled = [] { return true; }}).status, Status::cancelled);
+}
+
+TEST_F(KositTest, WhatJavaSaysIsPassedOn)
+{
+    test::write_text(
+        app_data.scratch() / "java", "#!/bin/sh\necho UnsupportedClassVersionError >&2\nexit 1\n");
+    fs::permissions(app_data.scratch() / "java", fs::perms::owner_all);
+    const auto result = validate_xrechnung(invoice);
+    EXPECT_TRUE(result.java_has_failed);
+    EXPECT_NE(result.message.find("UnsupportedClassVersionError"), std::string::npos) << result.message;
+    const auto log = test::read_text(get_safe_log_path("validator_backend.log"));
+    EXPECT_NE(log.find("UnsupportedClassVersionError"), std::string::npos) << log;
 }
 
 TEST_F(KositTest, ManyFilesShareARunAndKeepTheirOwnVerdicts)

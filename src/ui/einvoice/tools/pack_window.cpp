@@ -1,6 +1,7 @@
 #include "ui/einvoice/tools/pack_window.h"
 
 #include "einvoice/zugferd/pack_import.h"
+#include "pdf/files/verapdf.h"
 #include "platform/open_document.h"
 #include "ui/contracts/app_context.h"
 #include "ui/einvoice/tools/join_files.h"
@@ -146,10 +147,12 @@ void ZugferdPackManagerWindow::refresh()
 {
     std::optional<PackInfo> active;
     std::vector<PackInfo> packs;
+    std::string also_needed;
     try {
         run_with_progress(this, "Profilpakete werden geprüft...", [&] {
             packs = packs_.list_installed_packs();
             active = packs_.get_active_pack();
+            also_needed = pdf::missing_verapdf();
         });
     } catch (const std::exception& error) {
         return result_->setPlainText("Fehler beim Laden: " + to_qt(error.what()));
@@ -167,8 +170,11 @@ void ZugferdPackManagerWindow::refresh()
     installed_->setCurrentIndex(installed_->findData(to_qt(active->pack_id)));
     status_->set(
         active->verified ? "Pack aktiv" : "Pack verändert", active->verified ? Tone::success : Tone::danger);
-    summary_->setText(to_qt(
-        active->verified ? pack_summary(*active) : std::string(PackError("pack_verify_failed").what())));
+    auto summary
+        = active->verified ? pack_summary(*active) : std::string(PackError("pack_verify_failed").what());
+    if (!also_needed.empty())
+        summary += "\nFür ein ZUGFeRD-PDF fehlt noch veraPDF. " + also_needed;
+    summary_->setText(to_qt(summary));
 }
 
 PackInfo ZugferdPackManagerWindow::activate(const std::string& pack_id)
