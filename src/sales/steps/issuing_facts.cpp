@@ -186,8 +186,9 @@ private:
         const auto& row = rows_[named];
         return row.currency == own_.currency
             ? std::string()
-            : fmt::format("Die Rechnung {} lautet auf {}, diese hier auf {}: Sie werden nicht verrechnet. Die "
-                          "genannte Rechnung bleibt offen und wird weiter angemahnt.",
+            : fmt::format(
+                "Die Rechnung {} lautet auf {}, diese hier auf {}: Sie werden nicht verrechnet. Die "
+                "genannte Rechnung bleibt offen und wird weiter angemahnt.",
                 row.number, row.currency, own_.currency);
     }
 
