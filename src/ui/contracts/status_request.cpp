@@ -66,6 +66,7 @@ bool may_take_status(const sales::StatusChange& change, QWidget* window)
 bool enter_confirmed_status(
     const sales::SalesRepository& repository, Json& document, const std::string& to, QWidget* window)
 {
+    repository.check_approval(document, to);
     auto changed = document;
     std::vector<std::string> facts;
     run_with_progress(window, "Das Dokument wird geprüft …", [&] {

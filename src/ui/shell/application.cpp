@@ -10,6 +10,7 @@
 #include "ui/shell/start/error_capture.h"
 #include "ui/shell/start/startup_check.h"
 #include "ui/shell/start/startup_theme.h"
+#include "ui/shell/startup_questions.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/slots.h"
@@ -69,6 +70,8 @@ void run(const TabFactories& factories, const std::function<void(App&)>& on_app_
             apply_startup_theme(settings);
         }
         install_app_icon();
+        if (!may_open_database(appdata))
+            return;
         App window(factories, appdata);
         if (on_app_ready)
             on_app_ready(window);

@@ -97,6 +97,9 @@ struct App::Parts {
     TabHost* tabs = nullptr;
     std::string settings_problem;
     QString last_tab = "Dashboard";
+    QString visited_tab;
+    int visit = 0;
+    QTimer activation; // of the tab on display: clicks may come faster than pages are filled
     bool is_shutting_down = false;
 };
 
@@ -157,6 +160,11 @@ void App::connect_parts()
     auto& mode = parts_->mode;
     connect(parts_->tabs, &TabHost::current_changed, this,
         guarded("main_tab_changed", [this](const QString& label) { enter_tab(label); }));
+    parts_->activation.setSingleShot(true);
+    connect(&parts_->activation, &QTimer::timeout, this, guarded("tab_activated", [this] {
+        if (auto* tab = dynamic_cast<ActivationConsumer*>(tab_widget(current_tab())))
+            tab->on_tab_activated();
+    }));
     connect(header, &HeaderBar::close_document_requested, this, guarded("close_document", [this] {
         if (auto* editor = document_editor())
             editor->close_document();
@@ -276,12 +284,25 @@ bool App::ensure_shared_db_write_allowed(const std::string& action_label)
 
 bool App::ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent)
 {
-    if (auto* actions = parts_->mode.actions())
+    auto* actions = parts_->mode.actions();
+    if (actions)
         actions->look_now();
     const auto refusal = refuse_write(*parts_->mode.backends().mode(), from_qt(action_label));
-    if (refusal)
-        notify_warning(to_qt(refusal->title), to_qt(refusal->text), parent ? parent : this);
-    return !refusal;
+    if (!refusal)
+        return true;
+    const auto title = to_qt(refusal->title);
+    const auto text = to_qt(refusal->text);
+    parent = parent ? parent : this;
+    if (!actions || !refusal->way_out) {
+        notify_warning(title, text, parent);
+        return false;
+    }
+    // A form that stands before the header would have to be given up for its buttons.
+    if (!notify_confirm(
+            title, text, parent, {.ok_text = refusal->way_out->label, .cancel_text = "Abbrechen"}))
+        return false;
+    actions->run(refusal->way_out->action);
+    return may_write();
 }
 
 bool App::may_write() const
@@ -413,6 +434,11 @@ QString App::current_tab() const
     return parts_->tabs->current();
 }
 
+int App::visit() const
+{
+    return parts_->visit;
+}
+
 std::vector<QWidget*> App::tab_widgets() const
 {
     return parts_->tabs->all();
@@ -434,9 +460,10 @@ void App::enter_tab(const QString& label)
         window_log::log_event(event, members);
     };
     log("TAB_SWITCH_START");
-    if (auto* tab = dynamic_cast<ActivationConsumer*>(tab_widget(label)))
-        // The page appears first, its data follow.
-        QTimer::singleShot(0, this, guarded("tab_activated", [tab] { tab->on_tab_activated(); }));
+    if (!dynamic_cast<DocumentEditorAccess*>(tab_widget(label))
+        && std::exchange(parts_->visited_tab, label) != label)
+        ++parts_->visit;
+    parts_->activation.start(0); // the page appears first, its data follow
     refresh_document_status();
     const auto* einvoices = neighbour<EInvoiceAccess>();
     log("TAB_SWITCH_END", {{"erechnung_subtab", einvoices ? einvoices->subtab() : std::string()}});

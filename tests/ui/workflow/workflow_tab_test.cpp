@@ -273,6 +273,20 @@ TEST_F(Workflow, ADueSeriesIsDraftedPastOneThatFails)
     EXPECT_EQ(text_at(editor_.opened, "doc.document_number"), "RE-1-01");
 }
 
+TEST_F(Workflow, TheBannerGoesWhenNoSeriesIsDueAnyMore)
+{
+    sales::Series series(*window_.repositories().repo());
+    Json template_row = {{"source_doc_id", "RE-1"}, {"start_date", "2026-01-01"}};
+    series.upsert_series_template(template_row);
+    child<QPushButton>(tab_, "reload")->click();
+    auto* banner = child(tab_, "series_banner");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return banner->isVisible(); }));
+    template_row["active"] = 0;
+    series.upsert_series_template(template_row);
+    press("draft_due_series");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !banner->isVisible(); }));
+}
+
 TEST_F(Workflow, ShowsTheInvoicesOfOneCustomerAndTheWayBack)
 {
     auto& target = dynamic_cast<NavigationTarget&>(tab_);

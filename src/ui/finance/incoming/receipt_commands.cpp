@@ -47,8 +47,11 @@ void push_way_back(AppContext& app, const Receipt& receipt)
 Answer ask_how_to_add(const QString& path, bool has_payment, QWidget* parent)
 {
     bool is_einvoice = false;
-    run_with_progress(
-        parent, "Datei wird gelesen …", [&] { is_einvoice = finance::holds_einvoice(path_from_qt(path)); });
+    const bool is_read = run_with_progress(parent, "Datei wird gelesen …", [&](const Progress& progress) {
+        is_einvoice = finance::holds_einvoice(path_from_qt(path), [&] { return progress.is_cancelled(); });
+    });
+    if (!is_read)
+        return Answer::cancel;
     if (!is_einvoice)
         return Answer::no;
     return notify_question("Beleg hinzufügen",
