@@ -112,6 +112,28 @@ TEST_F(EInvoiceTabTest, NothingOfTheFormerInvoiceStays)
     EXPECT_EQ(field("customer_city")->text(), "");
 }
 
+TEST_F(EInvoiceTabTest, SaysOnceForEachDocumentThatStoredPartiesStayAsTheyAre)
+{
+    const auto leave_after = [&](const char* city) {
+        enter_form();
+        if (city)
+            field("customer_city")->setText(city);
+        return ui::test::accept_messages([&] {
+            window_.select_tab("Dokumenteditor");
+            QTest::qWait(20);
+        });
+    };
+    constexpr const char* HINT = "Stammdaten wurden im Dokument geändert.";
+    auto snapshot = orvedo::test::sample_invoice();
+    for (const char* number : {"RE-1", "RE-2"}) {
+        snapshot["doc"]["number"] = snapshot["doc"]["document_number"] = number;
+        ASSERT_TRUE(editor_.open_snapshot(snapshot));
+        EXPECT_EQ(leave_after(nullptr), "") << number;
+        EXPECT_NE(leave_after("Ulm").find(HINT), std::string::npos) << number;
+        EXPECT_EQ(leave_after("Bonn"), "") << number;
+    }
+}
+
 TEST_F(EInvoiceTabTest, AnOfferCannotBeChangedThere)
 {
     editor_.new_document("OFFER");
