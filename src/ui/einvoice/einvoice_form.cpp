@@ -10,6 +10,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/invoice_hand_over.h"
+#include "ui/contracts/store_for_writing.h"
 #include "ui/einvoice/cards/adjustments_card.h"
 #include "ui/einvoice/cards/attachments_card.h"
 #include "ui/einvoice/cards/delivery_cards.h"
@@ -422,9 +423,7 @@ bool EInvoiceForm::save_additions()
 {
     if (!has_new_additions())
         return true;
-    if (!app_.ensure_shared_db_write_allowed("Angaben für die E-Rechnung speichern", this))
-        return false;
-    const auto store = app_.repositories().repo();
+    const auto store = store_for_writing(app_, "Angaben für die E-Rechnung speichern", this);
     if (!store)
         return false;
     try {
