@@ -65,6 +65,24 @@ QString title_of(const FormChoices& choices)
     return "XRechnung " + to_qt(version_in(einvoice::get_validator_info().xrechnung_version)) + " - Formular";
 }
 
+struct LogNames {
+    const char* step;
+    const char* source;
+};
+
+LogNames log_names(einvoice::OutputKind kind)
+{
+    switch (kind) {
+    case einvoice::OutputKind::xrechnung:
+        return {"XR_XML_GENERATE", "generate_xml"};
+    case einvoice::OutputKind::zugferd_xml:
+        return {"ZF_XML_GENERATE", "generate_zugferd_xml"};
+    case einvoice::OutputKind::zugferd_pdf:
+        break;
+    }
+    return {"ZF_PDFA_GENERATE", "generate_zugferd_pdf"};
+}
+
 // The fields of a section, then what stands in its head. The lists of drop-downs are windows of their own.
 std::vector<QWidget*> tab_stops(Card* card)
 {
@@ -564,10 +582,9 @@ void EInvoiceForm::save()
 
 void EInvoiceForm::write_output(einvoice::OutputKind kind)
 {
-    constexpr std::pair<const char*, const char*> STEPS[] = {{"XR_XML_GENERATE", "generate_xml"},
-        {"ZF_XML_GENERATE", "generate_zugferd_xml"}, {"ZF_PDFA_GENERATE", "generate_zugferd_pdf"}};
-    const std::string step = STEPS[int(kind)].first;
-    const Json source{{"source", std::string("xrechnung_tab.") + STEPS[int(kind)].second}};
+    const auto names = log_names(kind);
+    const std::string step = names.step;
+    const Json source{{"source", std::string("xrechnung_tab.") + names.source}};
     const auto format = format_of(choices_, kind);
     log_step("WINDOW_STATE_BEFORE", source);
     log_step(step + "_START");

@@ -44,25 +44,31 @@ struct KindTexts {
     const char* done;
 };
 
-// In the order of OutputKind.
-constexpr KindTexts TEXTS[] = {
-    {"%1 XML speichern", "XML-Dateien (*.xml)", "KoSIT-Prüfung läuft",
-        "Validiere mit KoSIT...\nDas XML wird erst bei grün gespeichert.\n\nDauer typischerweise 15-20 "
-        "Sekunden.",
-        "Erfolg"},
-    {"ZUGFeRD CII XML speichern", "XML-Dateien (*.xml)", "ZUGFeRD-Vorbereitung",
-        "Erzeuge und validiere ZUGFeRD-CII aus dem aktuellen Snapshot...", "ZUGFeRD CII erzeugt"},
-    {"ZUGFeRD Hybrid PDF-A speichern", "PDF-Dateien (*.pdf)", "ZUGFeRD-Erzeugung läuft",
+KindTexts texts_of(OutputKind kind)
+{
+    switch (kind) {
+    case OutputKind::xrechnung:
+        return {"%1 XML speichern", "XML-Dateien (*.xml)", "KoSIT-Prüfung läuft",
+            "Validiere mit KoSIT...\nDas XML wird erst bei grün gespeichert.\n\nDauer typischerweise 15-20 "
+            "Sekunden.",
+            "Erfolg"};
+    case OutputKind::zugferd_xml:
+        return {"ZUGFeRD CII XML speichern", "XML-Dateien (*.xml)", "ZUGFeRD-Vorbereitung",
+            "Erzeuge und validiere ZUGFeRD-CII aus dem aktuellen Snapshot...", "ZUGFeRD CII erzeugt"};
+    case OutputKind::zugferd_pdf:
+        break;
+    }
+    return {"ZUGFeRD Hybrid PDF-A speichern", "PDF-Dateien (*.pdf)", "ZUGFeRD-Erzeugung läuft",
         "Erzeuge ZUGFeRD Hybrid PDF-A...\nDas PDF wird erst bei erfolgreicher Validierung "
         "gespeichert.\n\nPDF → "
         "CII-XML → Validierung → Hybrid-PDF → PDF/A-Prüfung. Dauer ca. 20–40 Sek.",
-        "ZUGFeRD PDF-A erzeugt"},
-};
+        "ZUGFeRD PDF-A erzeugt"};
+}
 
 class Output {
 public:
     Output(AppContext& app, QWidget* window, const OutputFormat& format)
-        : app_(app), window_(window), format_(format), texts_(TEXTS[size_t(format.kind)])
+        : app_(app), window_(window), format_(format), texts_(texts_of(format.kind))
     {
     }
 
@@ -290,7 +296,7 @@ private:
     AppContext& app_;
     QWidget* window_;
     OutputFormat format_;
-    const KindTexts& texts_;
+    KindTexts texts_;
     const char* refusal_ = "not_saved"; // for the window log
 };
 
