@@ -83,6 +83,31 @@ LogNames log_names(einvoice::OutputKind kind)
     return {"ZF_PDFA_GENERATE", "generate_zugferd_pdf"};
 }
 
+const char* log_word(OutputEnd end, einvoice::OutputKind kind)
+{
+    switch (end) {
+    case OutputEnd::rules_missing:
+        return "generator_not_available";
+    case OutputEnd::faulty:
+        return "pre_validation_failed";
+    case OutputEnd::preceding_missing:
+        return "missing_preceding_reference_for_384";
+    case OutputEnd::no_document:
+        return "no_active_document";
+    case OutputEnd::no_invoice:
+        return "doc_type_not_invoice";
+    case OutputEnd::not_saved:
+        return "not_saved";
+    case OutputEnd::attachments_refused:
+        return "attachments_refused";
+    case OutputEnd::no_file_chosen:
+        return "cancelled_save_dialog";
+    case OutputEnd::ran:
+        break;
+    }
+    return kind == einvoice::OutputKind::xrechnung ? "kosit_gate_started" : "delegated";
+}
+
 // The fields of a section, then what stands in its head. The lists of drop-downs are windows of their own.
 std::vector<QWidget*> tab_stops(Card* card)
 {
@@ -590,7 +615,7 @@ void EInvoiceForm::write_output(einvoice::OutputKind kind)
     log_step(step + "_START");
     log_step(step + "_CONTEXT", {{"syntax", einvoice::to_text(format.syntax)}});
     try {
-        log_step(step + "_END", {{"result", check_and_write(format)}});
+        log_step(step + "_END", {{"result", log_word(check_and_write(format), kind)}});
     } catch (const std::exception& error) {
         log_step(step + "_END", {{"result", "exception"}, {"error", first_characters(error.what(), 240)}});
         throw;
@@ -600,19 +625,19 @@ void EInvoiceForm::write_output(einvoice::OutputKind kind)
 
 // Nothing is saved before the rules are there and our own check has nothing to object to. A final invoice
 // leaves with what stands here.
-const char* EInvoiceForm::check_and_write(const einvoice::OutputFormat& format)
+OutputEnd EInvoiceForm::check_and_write(const einvoice::OutputFormat& format)
 {
     finish_typing(*this);
     if (!can_write_output(app_, this, format))
-        return "generator_not_available";
+        return OutputEnd::rules_missing;
     const auto findings = check();
     if (!has_errors(findings))
-        return save_additions() ? write_output_file(app_, this, format) : "not_saved";
+        return save_additions() ? write_output_file(app_, this, format) : OutputEnd::not_saved;
     show_findings();
     show_findings_dialog(this, build_check_report(findings));
     fields_.focus_first_fault();
     const bool lacks_preceding = std::ranges::count(findings, "BR-DE-26", &einvoice::Finding::rule) > 0;
-    return lacks_preceding ? "missing_preceding_reference_for_384" : "pre_validation_failed";
+    return lacks_preceding ? OutputEnd::preceding_missing : OutputEnd::faulty;
 }
 
 // A file in the format of the e-invoice record becomes a new invoice.

@@ -36,7 +36,7 @@ constexpr const char* TITLE = "Shared-DB";
 constexpr const char* CHECKOUT_TITLE = "Team Checkout";
 
 // What the user reads while an action runs.
-constexpr struct Progress {
+constexpr struct ProgressText {
     CheckoutAction action;
     const char* title;
     const char* text = "";
@@ -187,7 +187,7 @@ bool TeamDesk::settle_conflicts()
 
 bool TeamDesk::run_behind_progress(CheckoutAction action, const std::string& reason)
 {
-    const auto& progress = *std::ranges::find(PROGRESS, action, &Progress::action);
+    const auto& progress = *std::ranges::find(PROGRESS, action, &ProgressText::action);
     const bool done = carry_out(
         CHECKOUT_TITLE, progress.title,
         [checkout = checkout_, action, reason] { return checkout->run(action, reason); }, LONGEST_CHECKOUT,
