@@ -373,7 +373,7 @@ void CompanyActions::save_to_database()
         const bool is_in_preset = update_presets(is_renamed ? before.name : name, before, now);
         show_stored(companies.find_company(key_of(company)).value(), is_in_preset);
         tab_.tell_lists_changed();
-        notify_info("In DB gespeichert",
+        notify_info(is_changed ? "In DB gespeichert" : "Nicht gespeichert",
             is_changed ? "Firma '" + to_qt(name) + "' in Datenbank gespeichert."
                        : unchanged_text(to_qt(name)),
             &tab_);
@@ -437,8 +437,7 @@ bool CompanyActions::has_new_name(const std::string& former, const std::string& 
     if (former.empty() || !(is_start_profile || is_in_presets)
         || !notify_confirm("Neuer Name?",
             to_qt("Heißt „" + former + "“ jetzt „" + name
-                + "“?\n\nDann stehen die neuen Angaben auch im Preset und nach dem nächsten Start im "
-                  "Formular."),
+                + "“?\n\nMit „Ja“ gilt der neue Name auch im Preset und nach dem nächsten Start."),
             &tab_, {.loses_data = true}))
         return false;
     if (is_start_profile)
