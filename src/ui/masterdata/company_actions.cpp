@@ -359,15 +359,16 @@ void CompanyActions::save_to_database()
         const bool is_changed = !stored || company != *stored;
         if (is_changed)
             companies.upsert_company(company);
-        // The next choice of a preset would bring the former data back.
-        auto before = filled.presets;
+        // The next choice of a preset would bring the former data back. One of them may have been saved first:
+        // the others still need what is new to the database.
+        auto before = filled.database;
         auto now = forms_.company;
-        if (stored && !has_name(*stored, filled.database.name)) { // another one was replaced as a whole
+        if (stored && (shows_document(forms_) || !has_name(*stored, before.name))) {
             before = sales::form_from_company(*stored);
-            now = whole;
+            now = *form;
         } else if (shows_document(forms_) && today) {
             before = today->form;
-            now = filled.typed_on(before, PartySource::presets, now);
+            now = whole;
         }
         const bool is_renamed = !stored && has_new_name(trimmed(before.name), name);
         const bool is_in_preset = update_presets(is_renamed ? before.name : name, before, now);
