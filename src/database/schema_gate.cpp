@@ -94,11 +94,13 @@ void set_legacy_version_table_aside(SQLite::Database& db, SchemaEnsureResult& re
     result.warnings.push_back("schema_version_migrated_from:" + aside);
 }
 
+// A newer program may have raised it.
 void write_version(SQLite::Database& db, const std::string& version)
 {
     execute(db,
         "INSERT INTO schema_version (id, version, updated_at) VALUES (1, ?, datetime('now'))"
-        " ON CONFLICT (id) DO UPDATE SET version = excluded.version, updated_at = excluded.updated_at",
+        " ON CONFLICT (id) DO UPDATE SET updated_at = excluded.updated_at, version = iif("
+        "CAST(version AS REAL) > CAST(excluded.version AS REAL), version, excluded.version)",
         {version});
 }
 
@@ -140,6 +142,14 @@ SchemaEnsureResult ensure_schema(
     const std::lock_guard lock(checked_mutex);
     checked_files[path] = look_at(db);
     return result;
+}
+
+void disarm_database(const std::filesystem::path& copy)
+{
+    auto db = open_connection(copy, Access::write, LOCK_WAIT);
+    SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+    remove_triggers_and_views(db);
+    transaction.commit();
 }
 
 void create_shared_database(const std::filesystem::path& db_path)

@@ -27,6 +27,11 @@ struct SchemaEnsureResult {
 SchemaEnsureResult ensure_schema(const std::filesystem::path& path, Journal journal = Journal::local,
     const std::string& target_schema_version = "1");
 
+// A copy of a database from outside runs nothing of its own afterwards: its triggers and views go, whatever
+// their names. Call it before ensure_schema(), which makes the program's own anew. Throws when a view takes
+// the place of a table.
+void disarm_database(const std::filesystem::path& copy);
+
 // The only way to a new shared database. Throws std::system_error when there is a file of that name.
 void create_shared_database(const std::filesystem::path& path);
 

@@ -162,7 +162,7 @@ void note_altered(SchemaEnsureResult& result, const std::string& table)
         tables.push_back(table);
 }
 
-// An added `id` is no key, so the engine gives new rows no number.
+// An `id` that was added is no key, so the engine gives new rows no number.
 void number_new_rows(SQLite::Database& db, const std::string& table)
 {
     db.exec(fmt::format("CREATE TRIGGER IF NOT EXISTS trg_{0}_id AFTER INSERT ON {0} WHEN NEW.id IS NULL"
@@ -185,10 +185,12 @@ void add_missing_columns(SQLite::Database& db, const std::string& table, SchemaE
         if (!addable || present.contains(column.name))
             continue;
         add_column(db, table, column);
-        if (column.name == "id")
-            number_new_rows(db, table);
         note_altered(result, table);
     }
+    const auto is_key
+        = query_value(db, "SELECT pk > 0 FROM pragma_table_info(?) WHERE lower(name) = 'id'", {table});
+    if (is_key == 0)
+        number_new_rows(db, table);
 }
 
 // Fills empty values from what the row has; skipped in tables that lack one of the columns.
@@ -366,6 +368,19 @@ Json read_instance_id(SQLite::Database& db)
 {
     const auto id = query_value(db, "SELECT value FROM app_meta WHERE key = 'db_instance_id'");
     return id == "" ? Json() : id;
+}
+
+void remove_triggers_and_views(SQLite::Database& db)
+{
+    for (const Json& row :
+        query(db, "SELECT type, name FROM sqlite_master WHERE type IN ('trigger', 'view')")) {
+        const auto name = row["name"].get<std::string>();
+        if (row["type"] == "view" && target_schema().columns.contains(to_lower(name)))
+            throw std::runtime_error("Die Datenbank enthält keine Tabelle „" + name
+                + "“, sondern eine Abfrage an ihrer Stelle. Sie wurde nicht übernommen.");
+        // The triggers of a view go with it.
+        db.exec(fmt::format("DROP {} IF EXISTS {}", row["type"].get<std::string>(), database::quoted(name)));
+    }
 }
 
 void upgrade_schema(SQLite::Database& db, SchemaEnsureResult& result)

@@ -9,6 +9,9 @@ namespace orvedo::database {
 // the old ones. Runs within the caller's transaction.
 void upgrade_schema(SQLite::Database& db, SchemaEnsureResult& result);
 
+// See disarm_database().
+void remove_triggers_and_views(SQLite::Database& db);
+
 // Null when the file has none yet.
 Json read_instance_id(SQLite::Database& db);
 

@@ -68,6 +68,15 @@ TEST_F(SchemaGate, LooksAgainWhenTheSchemaOrTheFileHasChanged)
     EXPECT_EQ(ensure_schema(path_).created_tables.size(), 34u);
 }
 
+TEST_F(SchemaGate, NeverLowersTheVersionOfANewerProgram)
+{
+    ensure_schema(path_);
+    open().exec("UPDATE schema_version SET version = '12'; CREATE TABLE of_the_newer_program (id)");
+    ensure_schema(path_);
+    auto db = open();
+    EXPECT_EQ(query_value(db, "SELECT version FROM schema_version"), "12");
+}
+
 TEST_F(SchemaGate, KeepsSharedFilesOutOfTheWriteAheadLog)
 {
     struct {

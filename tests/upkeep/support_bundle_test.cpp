@@ -19,6 +19,14 @@ namespace fs = std::filesystem;
 
 class SupportBundle : public testing::Test {
 protected:
+    // Other tests are at work in the machine's folder for temporary files.
+    SupportBundle()
+    {
+        fs::create_directories(data_.scratch() / "tmp");
+        ::setenv("TMPDIR", (data_.scratch() / "tmp").c_str(), 1);
+    }
+    ~SupportBundle() override { ::setenv("TMPDIR", temporary_files_.c_str(), 1); }
+
     // All that support gets to see, in one text.
     std::string content_of(const SupportBundleResult& result)
     {
@@ -33,6 +41,7 @@ protected:
         return text;
     }
 
+    fs::path temporary_files_ = fs::temp_directory_path();
     test::TemporaryAppData data_;
 };
 
@@ -72,8 +81,7 @@ mail max@firma.de AT611904300234573201 \\server\share\x token=abc123 kept
     EXPECT_THAT(text, HasSubstr("mail <EMAIL> <IBAN> <NETWORK>\\x token=<SECRET> kept\n"));
     EXPECT_THAT(text, HasSubstr(R"({"event": "saved"})"));
     EXPECT_THAT(text, HasSubstr(R"({"_invalid": true, "raw": "<NAME> broke a line"})"));
-    for (const auto& left : fs::directory_iterator(fs::temp_directory_path()))
-        EXPECT_THAT(left.path().filename().string(), Not(testing::StartsWith("ov_support_bundle_")));
+    EXPECT_TRUE(fs::is_empty(fs::temp_directory_path()));
 }
 
 TEST_F(SupportBundle, IsNotMadeWithAUserFolderInIt)

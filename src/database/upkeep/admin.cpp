@@ -99,11 +99,10 @@ DbAdminResult check_content(const fs::path& path)
 // that could fail.
 class PreparedCopy {
 public:
-    explicit PreparedCopy(const fs::path& source) : path_(get_db_path())
+    explicit PreparedCopy(const fs::path& source) : PreparedCopy() // so that a failure leaves no file
     {
-        path_.replace_extension(".restore-" + random_uuid().substr(0, 8));
         try {
-            copy_database(source, path_);
+            copy_disarmed(source);
             damage_ = find_damage(path_);
             if (damage_.empty())
                 ensure_schema(path_);
@@ -128,6 +127,25 @@ public:
     const std::string& damage() const { return damage_; }
 
 private:
+    PreparedCopy() : path_(get_db_path())
+    {
+        path_.replace_extension(".restore-" + random_uuid().substr(0, 8));
+    }
+
+    // Never without: a damaged copy may be accepted.
+    void copy_disarmed(const fs::path& source) const
+    {
+        try {
+            copy_database(source, path_);
+            disarm_database(path_);
+        } catch (const SQLite::Exception& error) {
+            if (!is_damage(error))
+                throw;
+            throw std::runtime_error(
+                std::string("Die Datei ist beschädigt und lässt sich nicht übernehmen: ") + error.what());
+        }
+    }
+
     fs::path path_;
     std::string damage_;
 };

@@ -104,13 +104,25 @@ public:
     {
         if (fs::exists(db_path_))
             return;
-        if (fs::exists(legacy_db_)) {
-            copy_database(legacy_db_, db_path_);
+        if (fs::exists(legacy_db_) && !is_declined()) {
+            adopt_legacy_database(legacy_db_, db_path_);
             note("copy_legacy_db", {{"from", from_path(legacy_db_)}, {"to", from_path(db_path_)}});
             note("cleanup_dev_fingerprints", cleanup_dev_fingerprints(db_path_));
         } else {
             note("create_empty_db", from_path(db_path_)); // by the schema gate, the next step
         }
+    }
+
+    fs::path refused_first_database() const
+    {
+        return fs::exists(db_path_) || !fs::exists(legacy_db_) || is_declined() ? fs::path() : legacy_db_;
+    }
+
+    void decline_first_database() const
+    {
+        platform::write_file_atomic(merge_marker(),
+            to_json_line({{"done", true}, {"ts", local_now_iso()}, {"source", from_path(legacy_db_)},
+                {"declined", true}}));
     }
 
     void bring_schema_up_to_date()
@@ -181,6 +193,8 @@ public:
 private:
     fs::path data_folder() const { return appdata_root_ / "data"; }
     fs::path merge_marker() const { return data_folder() / "migrations" / LEGACY_MIGRATION_MARKER; }
+
+    bool is_declined() const { return flag_at(read_json_file(merge_marker()).value, "declined"); }
 
     fs::path former_database() const
     {
@@ -258,6 +272,16 @@ StartupActions bootstrap_appdata(const StartupOptions& options)
     startup.seed();
     startup.merge_legacy_data(options.force_migration);
     return startup.result;
+}
+
+fs::path find_refused_first_database(const StartupOptions& options)
+{
+    return Startup(options).refused_first_database();
+}
+
+void begin_without_first_database(const StartupOptions& options)
+{
+    Startup(options).decline_first_database();
 }
 
 StartupActions startup_warmup(const StartupOptions& options)

@@ -41,6 +41,12 @@ struct MergeLosses {
 MergeLosses read_merge_losses();
 void forget_merge_losses();
 
+// The database beside the program while the user has none of his own: the start could not take it over. Empty
+// otherwise.
+std::filesystem::path find_refused_first_database(const StartupOptions& options = {});
+// The next start makes an empty database in its place.
+void begin_without_first_database(const StartupOptions& options = {});
+
 // Checks that the database opens and is whole. `ok` is false when not; nothing is thrown but for folders that
 // cannot be made.
 StartupActions startup_warmup(const StartupOptions& options = {});

@@ -8,7 +8,9 @@
 #include "foundation/text.h"
 
 #include <algorithm>
+#include <array>
 #include <fmt/format.h>
+#include <span>
 #include <sqlite3.h>
 
 namespace orvedo::database {
@@ -52,6 +54,12 @@ constexpr RecordTable INVOICES = {"invoices", "m.invoice_id = l.invoice_id", "",
 constexpr RecordTable FIRST_GENERATION_INVOICES = {"invoices", "m.invoice_number = l.invoice_number",
     "invoice_date total", "'Rechnung ' || l.invoice_number", "'INVOICE'", "l.invoice_number"};
 
+// A column that names a row of another table by its running number.
+struct Reference {
+    std::string_view column;
+    std::string_view owner;
+};
+
 // Rows that belong to the row of another table and come with it or not at all.
 constexpr struct {
     const char* name;
@@ -67,32 +75,68 @@ constexpr struct {
     {"delivery_locations", "invoices", "invoice_id"},
 };
 
-// A copy that can be upgraded, so that its rows have the keys and flags that the current tables require.
-class UpgradedCopy {
+// Payments with their accounts, the statements that they came with, and the documents that they settle. What
+// is there already is found by `same`.
+constexpr struct {
+    const char* name;
+    const char* same;
+    std::array<Reference, 2> references;
+} PAYMENTS[] = {
+    {"bank_profiles", "m.profile_name = l.profile_name", {}},
+    {"bank_import_runs", "m.file_hash_sha256 = l.file_hash_sha256", {}},
+    {"bank_transactions",
+        "m.tx_fingerprint = l.tx_fingerprint AND m.bank_profile_id IS (SELECT new_id FROM temp.taken"
+        " WHERE kind = 'bank_profiles' AND old_id = l.bank_profile_id)",
+        {{{"bank_profile_id", "bank_profiles"}, {"bank_import_run_id", "bank_import_runs"}}}},
+};
+
+// What stays behind when a database with data takes over another: `l` is a row that nobody has here.
+constexpr struct {
+    const char* table;
+    const char* missing;
+    const char* one;
+    const char* many;
+} LEFT_BEHIND[] = {
+    {"vendors",
+        "coalesce(l.is_deleted, 0) = 0 AND NOT EXISTS (SELECT 1 FROM main.vendors m"
+        " WHERE m.vendor_number IS l.vendor_number AND m.name = l.name)",
+        "Lieferant", "Lieferanten"},
+    {"dunning_cases",
+        "l.stage > 0 AND NOT EXISTS (SELECT 1 FROM main.dunning_cases m WHERE m.invoice_id = l.invoice_id"
+        " AND m.stage >= l.stage)",
+        "gemahnte Rechnung (die Mahnstufe)", "gemahnte Rechnungen (die Mahnstufen)"},
+    {"incoming_documents", "NOT EXISTS (SELECT 1 FROM main.incoming_documents m WHERE m.id = l.id)",
+        "Eingangsbeleg", "Eingangsbelege"},
+    {"series_templates",
+        "NOT EXISTS (SELECT 1 FROM main.series_templates m WHERE m.source_doc_type = l.source_doc_type"
+        " AND m.source_doc_id = l.source_doc_id)",
+        "Serie", "Serien"},
+    {"document_attachments",
+        "coalesce(l.is_active, 1) = 1 AND NOT EXISTS (SELECT 1 FROM main.document_attachments m"
+        " WHERE m.attachment_id = l.attachment_id)",
+        "Anhang", "Anhänge"},
+};
+
+// A copy that runs nothing of its own. It goes with this object.
+class DisarmedCopy {
 public:
-    UpgradedCopy(const fs::path& legacy_db, const fs::path& db_path) : path_(db_path)
+    DisarmedCopy(const fs::path& legacy_db, const fs::path& db_path) : DisarmedCopy(db_path)
     {
-        path_ += ".legacy.tmp";
         copy_database(legacy_db, path_);
-        try {
-            ensure_schema(path_, Journal::shared); // no side files
-        } catch (...) {
-            remove();
-            throw;
-        }
+        disarm_database(path_);
     }
-    ~UpgradedCopy() { remove(); }
-    UpgradedCopy(const UpgradedCopy&) = delete;
-    UpgradedCopy& operator=(const UpgradedCopy&) = delete;
-
-    const fs::path& path() const { return path_; }
-
-private:
-    void remove() const
+    ~DisarmedCopy()
     {
         std::error_code ignored;
         fs::remove(path_, ignored);
     }
+    DisarmedCopy(const DisarmedCopy&) = delete;
+    DisarmedCopy& operator=(const DisarmedCopy&) = delete;
+
+    const fs::path& path() const { return path_; }
+
+private:
+    explicit DisarmedCopy(const fs::path& db_path) : path_(db_path) { path_ += ".legacy.tmp"; }
 
     fs::path path_;
 };
@@ -126,7 +170,7 @@ public:
                 fmt::format("SELECT l.rowid AS row FROM legacy.{} l JOIN temp.taken t ON t.kind = '{}'"
                             " AND t.old_id = l.{}",
                     name, owner, column),
-                column, owner);
+                std::array{Reference{column, owner}});
         for (const char* name : {"document_allowances", "document_charges"})
             take(name,
                 fmt::format("SELECT l.rowid AS row FROM legacy.{0} l JOIN temp.taken t ON t.kind = l.doc_type"
@@ -142,6 +186,8 @@ public:
             " AND NOT EXISTS (SELECT 1 FROM temp.left_out o"
             " WHERE (o.doc_type = l.source_doc_type AND o.doc_id = l.source_doc_id)"
             " OR (o.doc_type = l.target_doc_type AND o.doc_id = l.target_doc_id))");
+        take_payments();
+        count_left_behind();
     }
 
     const Json& tables() const { return tables_; }
@@ -169,7 +215,46 @@ private:
                          "SELECT sql FROM legacy.sqlite_master WHERE tbl_name = ? AND sql IS NOT NULL"
                          " AND type IN ('table', 'index') ORDER BY type DESC",
                          {name}))
-                    db_.exec(object["sql"].get<std::string>());
+                    execute(db_, object["sql"].get<std::string>()); // one statement, whatever follows it
+    }
+
+    void take_payments()
+    {
+        for (const auto& [name, same, references] : PAYMENTS) {
+            take(name,
+                fmt::format("SELECT l.rowid AS row, EXISTS (SELECT 1 FROM main.{0} m WHERE {1}) AS is_there"
+                            " FROM legacy.{0} l",
+                    name, same),
+                references);
+            db_.exec(fmt::format("INSERT OR IGNORE INTO temp.taken SELECT '{0}', l.id, m.id"
+                                 " FROM legacy.{0} l JOIN main.{0} m ON {1}",
+                name, same));
+        }
+        // A payment that settles something here already keeps to it, and none settles what isn't here.
+        constexpr Reference PAYMENT{"bank_transaction_id", "bank_transactions"};
+        take("bank_tx_links",
+            "SELECT l.rowid AS row FROM legacy.bank_tx_links l"
+            " JOIN temp.taken t ON t.kind = 'bank_transactions' AND t.old_id = l.bank_transaction_id"
+            " WHERE NOT EXISTS (SELECT 1 FROM main.bank_tx_links m WHERE m.bank_transaction_id = t.new_id)"
+            " AND l.target_type IN ('OUTGOING_INVOICE', 'INVOICE')"
+            " AND NOT EXISTS (SELECT 1 FROM temp.left_out o WHERE o.doc_type = 'INVOICE'"
+            " AND o.doc_id = l.target_id)"
+            " AND EXISTS (SELECT 1 FROM main.snapshots s WHERE s.doc_type = 'INVOICE' AND s.doc_id = "
+            "l.target_id)",
+            {&PAYMENT, 1});
+    }
+
+    // First, since a long list is cut for display.
+    void count_left_behind()
+    {
+        std::vector<std::string> counts;
+        for (const auto& [table, missing, one, many] : LEFT_BEHIND) {
+            const int rows
+                = query_value(db_, fmt::format("SELECT count(*) FROM legacy.{} l WHERE {}", table, missing));
+            if (rows > 0)
+                counts.push_back(fmt::format("{} {}", rows, rows == 1 ? one : many));
+        }
+        not_taken_.insert(not_taken_.begin(), counts.begin(), counts.end());
     }
 
     void take_records(const RecordTable& records)
@@ -194,12 +279,11 @@ private:
         return condition;
     }
 
-    // Copies the rows that the selection names. The column refers to a row of another table, which may have
-    // a new id here.
-    void take(const std::string& table, const std::string& selection, const std::string& reference = {},
-        const std::string& owner = {})
+    // Copies the rows that the selection names. What they refer to may have a new id here.
+    void take(
+        const std::string& table, const std::string& selection, std::span<const Reference> references = {})
     {
-        const auto insertion = insertion_into(table, reference, owner);
+        const auto insertion = insertion_into(table, references);
         tables_[table] = {{"attempted", true}, {"status", "ok"}, {"marker", int(!insertion.empty())}};
         if (insertion.empty())
             return;
@@ -213,8 +297,7 @@ private:
         }
     }
 
-    std::string insertion_into(
-        const std::string& table, const std::string& reference, const std::string& owner) const
+    std::string insertion_into(const std::string& table, std::span<const Reference> references) const
     {
         std::vector<std::string> columns;
         std::vector<std::string> values;
@@ -224,9 +307,10 @@ private:
                  {table})) {
             const auto name = row["name"].get<std::string>();
             columns.push_back(database::quoted(name));
-            values.push_back(name == reference
-                    ? fmt::format(
-                        "(SELECT new_id FROM temp.taken WHERE kind = '{}' AND old_id = l.{})", owner, name)
+            const auto reference = std::ranges::find(references, name, &Reference::column);
+            values.push_back(reference != references.end()
+                    ? fmt::format("(SELECT new_id FROM temp.taken WHERE kind = '{}' AND old_id = l.{})",
+                        reference->owner, name)
                     : value_of(table, name));
         }
         return columns.empty() ? std::string()
@@ -249,6 +333,8 @@ private:
             return free_or("lower(hex(randomblob(16)))");
         if (table == "customers" && column == "customer_number")
             return "nullif(l.customer_number, '')"; // only one customer may have an empty one
+        if (table == "bank_profiles" && column == "is_default")
+            return "l.is_default AND NOT EXISTS (SELECT 1 FROM main.bank_profiles WHERE is_default)";
         return "l." + database::quoted(column);
     }
 
@@ -312,7 +398,9 @@ int delete_test_records(SQLite::Database& db, const std::string& table, const st
 
 Json merge_legacy_database(const fs::path& legacy_db, const fs::path& db_path)
 {
-    const UpgradedCopy legacy(legacy_db, db_path);
+    const DisarmedCopy legacy(legacy_db, db_path);
+    // Its rows get the keys and flags that the current tables require. No side files.
+    ensure_schema(legacy.path(), Journal::shared);
     auto db = open_connection(db_path, Access::write, std::chrono::seconds(5));
     execute(db, "ATTACH ? AS legacy", {from_path(legacy.path())});
 
@@ -322,6 +410,12 @@ Json merge_legacy_database(const fs::path& legacy_db, const fs::path& db_path)
     transaction.commit();
     return {{"legacy_db", from_path(legacy_db)}, {"appdata_db", from_path(db_path)},
         {"tables", merge.tables()}, {"not_taken", merge.not_taken()}};
+}
+
+void adopt_legacy_database(const fs::path& legacy_db, const fs::path& db_path)
+{
+    const DisarmedCopy copy(legacy_db, db_path);
+    copy_database(copy.path(), db_path);
 }
 
 Json cleanup_dev_fingerprints(const fs::path& db_path)

@@ -11,6 +11,9 @@ namespace orvedo::database {
 // something else there or do not fit. Either all is merged or, when it throws, nothing.
 Json merge_legacy_database(const std::filesystem::path& legacy_db, const std::filesystem::path& db_path);
 
+// Makes a copy of the older database the user's first one. It appears complete or not at all.
+void adopt_legacy_database(const std::filesystem::path& legacy_db, const std::filesystem::path& db_path);
+
 // Removes the test records that development databases carry.
 Json cleanup_dev_fingerprints(const std::filesystem::path& db_path);
 

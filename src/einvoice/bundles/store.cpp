@@ -6,8 +6,10 @@
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
+#include "foundation/paths.h"
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
@@ -282,6 +284,9 @@ BundleResult BundleService::activate_bundle(std::string_view name) const
         return failure(not_installed(id));
     try {
         write_current_bundle_id(bundles_root_, name);
+        // A bundle that the settings name would go before it.
+        if (SettingsStore settings(get_config_path()); settings.get_active_bundle() != "current")
+            settings.set_active_bundle("current");
     } catch (const std::exception& error) {
         return failure(std::string("Das Bundle wurde nicht aktiviert: ") + error.what());
     }

@@ -1,5 +1,6 @@
 #include "einvoice/checks/field_help.h"
 
+#include "einvoice/model/terms.h"
 #include "foundation/text.h"
 
 #include <optional>
@@ -111,19 +112,31 @@ std::optional<Help> find_label(std::string_view label)
     return std::nullopt;
 }
 
-// The first row that names the term.
-std::optional<Help> find_term_in(const std::string& label)
+std::string term_in(const std::string& label)
 {
     static const std::regex TERM(R"(BT-\d+(-\d+)?)");
     static const std::regex GROUP(R"(BG-\d+(/\d+)?)");
     std::smatch found;
-    if (!std::regex_search(label, found, TERM) && !std::regex_search(label, found, GROUP))
-        return std::nullopt;
+    const bool has_term = std::regex_search(label, found, TERM) || std::regex_search(label, found, GROUP);
+    return has_term ? found.str() : std::string();
+}
+
+// The first row that names the term.
+std::optional<Help> find_term_in(const std::string& label)
+{
+    const auto wanted = term_in(label);
     for (const auto& row : FIELD_TOOLTIPS)
         for (const auto& term : split(row.term, " / "))
-            if (term == found.str())
+            if (!wanted.empty() && term == wanted)
                 return Help{term, row.description};
     return std::nullopt;
+}
+
+std::string name_of_term_in(const std::string& label)
+{
+    const auto term = term_in(label);
+    const auto name = term_name(term);
+    return name.empty() ? "(kein Tooltip)" : term + " - " + name;
 }
 
 std::optional<Help> find_help(const std::string& label)
@@ -150,7 +163,7 @@ std::string build_tooltip_overview(const std::vector<std::string>& field_names)
         const auto shown = text_or(normalized(name), name);
         const auto help = find_help(name);
         lines.push_back(help ? shown + ": " + help->term + " - " + std::string(help->description)
-                             : shown + ": (kein Tooltip)");
+                             : shown + ": " + name_of_term_in(name));
     }
     return join(lines, "\n");
 }

@@ -1,6 +1,7 @@
 #include "einvoice/incoming/check.h"
 
 #include "einvoice/checks/rule_texts.h"
+#include "einvoice/incoming/pdf_steps.h"
 #include "einvoice/xrechnung/kosit.h"
 #include "einvoice/xrechnung/specification.h"
 #include "einvoice/zugferd/profile_rules.h"
@@ -44,7 +45,6 @@ constexpr Remedy REMEDIES[] = {
     {"no_active_pack", "Bitte importieren Sie das offizielle ZUGFeRD-Infopaket im Pack Manager."},
     {"pack_verify_failed", "Bitte importieren Sie das ZUGFeRD-Infopaket im Pack Manager neu."},
     {"saxon_unavailable", "Bitte installieren Sie eine Java-Laufzeit und starten Sie Orvedo neu."},
-    {"schematron_engine_failed", "Bitte prüfen Sie die Datei erneut."},
 };
 
 bool is_pdf(const fs::path& file)
@@ -75,7 +75,23 @@ public:
     // Everything that needs no official validator.
     void begin()
     {
-        guarded([&] { is_pdf(file_) ? check_pdf() : check_xml(file_); });
+        guarded([&] {
+            if (!is_pdf(file_))
+                return check_xml(file_);
+            PdfStep extraction(PdfStep::Kind::extract, file_);
+            check_pdf();
+            const auto xml = result_.xml;
+            extraction.end({.attachment = result_.attachment,
+                .guideline_id = xml.empty() ? "" : read_guideline_id(xml),
+                .error_code
+                = result_.status == "NO_XML_ATTACHMENT" ? "no_xml_attachment" : result_.error_code});
+            if (xml.empty())
+                return;
+            validation_ = std::make_unique<PdfStep>(PdfStep::Kind::validate, xml);
+            pdfa_ = std::async(std::launch::async,
+                [file = file_] { return pdf::PdfaValidationService().validate_pdf(file); });
+            check_xml(xml);
+        });
     }
 
     // One veraPDF at a time is enough for a computer.
@@ -104,6 +120,8 @@ public:
         std::ranges::stable_sort(result_.findings, {}, &Finding::severity);
         if (result_.has_verdict() && result_.message.empty())
             result_.message = outcome_of(result_);
+        if (validation_)
+            validation_->end(result_);
         return std::move(result_);
     }
 
@@ -142,31 +160,31 @@ private:
         result_.rules = Rules::pack;
         std::optional<pdf::EmbeddedFile> invoice;
         try {
-            invoice = pdf::read_embedded_invoice(file_);
+            invoice = pdf::read_embedded_invoice(file_, options_.cancelled);
         } catch (const pdf::UnreadablePdf& error) {
             if (error.reason == pdf::UnreadablePdf::Reason::missing)
                 return give_up("pdf_not_found", error.what());
+            if (error.reason == pdf::UnreadablePdf::Reason::cancelled)
+                return give_up("cancelled", error.what());
             return reject("PDF", error.what());
         }
         if (!invoice) {
             result_.status = "NO_XML_ATTACHMENT";
-            result_.message = "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang.";
+            result_.message = NO_ATTACHMENT;
             return;
         }
         result_.attachment = invoice->name;
         const auto& work = options_.work.empty() ? options_.folder : options_.work;
         const auto xml = work / to_path(name() + "-eingebettet.xml");
         platform::write_file_atomic(xml, invoice->content);
-
-        pdfa_ = std::async(
-            std::launch::async, [file = file_] { return pdf::PdfaValidationService().validate_pdf(file); });
-        check_xml(xml);
+        result_.xml = xml;
     }
 
     void judge_pdfa(const pdf::PdfaValidationResult& pdfa)
     {
         const bool was_checked = pdfa.ok || pdfa.error_code == "pdfa_failed";
-        result_.pdfa_message = text_or(pdfa.install_hint_short, pdfa.message);
+        result_.pdfa_error_code = pdfa.error_code;
+        result_.pdfa_message = pdfa.error_code == "verapdf_missing" ? pdfa.install_hint_short : pdfa.message;
         result_.report_pdfa = pdfa.report_path;
         if (!was_checked)
             return;
@@ -256,7 +274,6 @@ private:
         result_.schematron_ok = answer.schematron_ok;
         result_.failed_asserts = answer.svrl_failed_asserts;
         result_.findings = std::move(answer.findings);
-        std::ranges::for_each(result_.findings, explain);
         result_.svrl = answer.svrl_path;
         result_.report_xml = answer.summary_xml_path;
         const bool is_judged = answer.has_run()
@@ -269,15 +286,20 @@ private:
         result_.status = status_of(result_.findings);
     }
 
+    // Reports and their temporary files add to it, and a name has room for 255 bytes: some letters take four.
     std::string name() const
     {
-        return safe_segment(text_or(options_.name, from_path(file_.stem())), "rechnung");
+        constexpr size_t MOST_BYTES = 200;
+        constexpr size_t LETTERS = 50;
+        const auto name = safe_segment(text_or(options_.name, from_path(file_.stem())), "rechnung");
+        return name.size() > MOST_BYTES ? first_characters(name, LETTERS) : name;
     }
 
     const fs::path& file_;
     const FileCheckOptions& options_;
     fs::path for_kosit_;
     std::future<pdf::PdfaValidationResult> pdfa_;
+    std::unique_ptr<PdfStep> validation_; // of a PDF's invoice
     FileCheck result_;
 };
 

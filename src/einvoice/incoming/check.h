@@ -13,6 +13,7 @@ namespace orvedo::einvoice {
 // ZUGFeRD.
 enum class Rules { kosit, pack };
 
+inline constexpr const char* NO_ATTACHMENT = "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang.";
 inline constexpr const char* PDFA_RULE = "PDF/A"; // of the finding that the PDF file itself is faulty
 
 struct FileCheck {
@@ -33,6 +34,7 @@ struct FileCheck {
 
     std::string attachment; // of a PDF: the name of the invoice in it
     std::optional<bool> pdfa_ok; // unset: not checked, because veraPDF is missing
+    std::string pdfa_error_code; // "verapdf_missing", "pdfa_failed", …
     int pdfa_errors = 0;
     std::string pdfa_message;
 

@@ -1,6 +1,7 @@
 #include "einvoice/incoming/intake.h"
 
 #include "einvoice/incoming/incoming_documents.h"
+#include "einvoice/incoming/pdf_steps.h"
 #include "einvoice/incoming/reader.h"
 #include "einvoice/incoming/stored_checks.h"
 #include "foundation/files/work_folder.h"
@@ -50,8 +51,9 @@ Json to_json(const Number& number)
 
 class Intake {
 public:
-    Intake(const database::SQLiteStore& store, const fs::path& file)
-        : store_(store), documents_(store), file_(file), name_(from_path(file.filename())), id_(random_uuid())
+    Intake(const database::SQLiteStore& store, const fs::path& file, const std::function<bool()>& cancelled)
+        : store_(store), documents_(store), file_(file), cancelled_(cancelled),
+          name_(from_path(file.filename())), id_(random_uuid())
     {
     }
 
@@ -78,7 +80,7 @@ public:
         }
         return {.id = id_,
             .status = has_invoice_ ? "" : NO_INVOICE,
-            .message = has_invoice_ ? "" : "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang."};
+            .message = has_invoice_ ? unread_ : NO_ATTACHMENT};
     }
 
 private:
@@ -100,9 +102,10 @@ private:
     void take_pdf(const fs::path& work)
     {
         source_type_ = PDF_SOURCE;
+        PdfStep extraction(PdfStep::Kind::extract, file_);
         std::optional<pdf::EmbeddedFile> xml;
         try {
-            xml = pdf::read_embedded_invoice(file_);
+            xml = pdf::read_embedded_invoice(file_, cancelled_);
         } catch (const pdf::UnreadablePdf& error) {
             throw Refused{"pdf_refused", error.what()};
         }
@@ -110,16 +113,20 @@ private:
         keep(sales::KIND_INCOMING_PDF_RAW, file_);
         has_invoice_ = xml.has_value();
         if (!has_invoice_)
-            return;
+            return extraction.end({.document_id = id_, .error_code = "no_xml_attachment"});
         fingerprint_ = sha256_hex(xml->content);
         const auto extracted = work / "invoice.xml";
         platform::write_file_atomic(extracted, xml->content);
         keep(sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED, extracted);
+        record_kept_pdf(id_, {file_, digest_}, {extracted, fingerprint_});
         try {
             read(parse_foreign_xml(xml->content));
         } catch (const ForeignXmlError& error) {
             LOG.warning("Eingebettete Rechnung nicht gelesen: {}", error.what());
+            unread_ = error.what();
         }
+        extraction.end(
+            {.document_id = id_, .attachment = xml->name, .guideline_id = invoice_.invoice.specification});
     }
 
     void read(const XmlDocument& document)
@@ -130,6 +137,7 @@ private:
             throw;
         } catch (const XmlError& error) {
             LOG.info("Datei ohne Rechnung: {}", error.what());
+            unread_ = error.what();
         }
     }
 
@@ -158,7 +166,7 @@ private:
             events.push_back({"validated",
                 {{"source", "zugferd_incoming_widget"}, {"status", NO_INVOICE},
                     {"validation_status", NO_INVOICE}, {"intake_status", NO_INVOICE},
-                    {"error_code", "no_xml_attachment"}}});
+                    {"error_code", "no_xml_attachment"}, {"message", NO_ATTACHMENT}}});
         documents_.add_incoming_document(
             {{"id", id_}, {"source_type", source_type_}, {"doc_kind", "INCOMING_INVOICE"},
                 {"status", "CAPTURED"}, {"invoice_number", one_line(invoice.number)},
@@ -178,6 +186,7 @@ private:
     const database::SQLiteStore& store_;
     IncomingDocuments documents_;
     fs::path file_;
+    const std::function<bool()>& cancelled_;
     std::string name_;
     std::string id_;
     const char* source_type_ = XML_SOURCE;
@@ -185,6 +194,7 @@ private:
     std::string fingerprint_; // of the invoice itself
     bool has_invoice_ = true; // a PDF may be without
     ReceivedInvoice invoice_;
+    std::string unread_; // German: why nothing is known of it
 };
 
 template <class Work>
@@ -220,12 +230,13 @@ fs::path received_xml(const std::string& id, std::string_view source_type)
         id, source_type == PDF_SOURCE ? sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED : sales::KIND_XR_XML);
 }
 
-ReceivedFile take_in(const std::shared_ptr<database::SQLiteStore>& store, const fs::path& file)
+ReceivedFile take_in(const std::shared_ptr<database::SQLiteStore>& store, const fs::path& file,
+    const std::function<bool()>& cancelled)
 {
     const bool is_xml = to_lower(from_path(file.extension())) == ".xml";
     return guarded({},
         is_xml ? "Incoming-XML konnte nicht in der Inbox persistiert werden. Bitte Logs prüfen." : NOT_STORED,
-        [&] { return Intake(*store, file).run(); });
+        [&] { return Intake(*store, file, cancelled).run(); });
 }
 
 ReceivedFile check_received(const std::shared_ptr<database::SQLiteStore>& store, const std::string& id,

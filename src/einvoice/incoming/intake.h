@@ -21,7 +21,8 @@ struct ReceivedFile {
 
 // Refuses what is hostile or no invoice file at all, and stores the rest with what it says. The same file
 // taken in twice gives two documents. A PDF without an invoice in it is judged at once.
-ReceivedFile take_in(const std::shared_ptr<database::SQLiteStore>& store, const std::filesystem::path& file);
+ReceivedFile take_in(const std::shared_ptr<database::SQLiteStore>& store, const std::filesystem::path& file,
+    const std::function<bool()>& cancelled = {});
 
 // Checks a stored document and keeps the verdict with it. Without one its former status stays.
 ReceivedFile check_received(const std::shared_ptr<database::SQLiteStore>& store, const std::string& id,

@@ -150,8 +150,9 @@ void print(const PageRequest& request, const fs::path& folder, const fs::path& f
     const auto fonts = folder / "fonts.xml";
     write_fonts(fonts);
     auto job = find_fop();
-    for (const auto& argument : {std::string("-q"), std::string("-c"), from_path(fonts), std::string("-fo"),
-             from_path(formatted), std::string("-pdf"), from_path(pdf)})
+    // With "complex scripts" two letters that touch become one sign, which nobody can search for or copy.
+    for (const auto& argument : {std::string("-q"), std::string("-nocs"), std::string("-c"), from_path(fonts),
+             std::string("-fo"), from_path(formatted), std::string("-pdf"), from_path(pdf)})
         job.command.push_back(argument);
     job.timeout = request.time_limit;
     job.cancelled = request.cancelled;

@@ -4,9 +4,11 @@
 #include "einvoice/xrechnung/report.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "sales/files/artifact_store.h"
 
 #include <algorithm>
+#include <set>
 
 namespace orvedo::einvoice {
 
@@ -32,10 +34,12 @@ std::string keep_report(const std::string& incoming_id, const char* kind, const 
 // Faults that the kept report does not name: of the PDF file, or of an invoice for which there are no rules.
 Json unreported_findings(const FileCheck& check, bool has_report)
 {
-    const auto reported = has_report ? read_findings(check.report_xml) : Findings();
+    std::set<std::string> reported;
+    for (const auto& finding : has_report ? read_findings(check.report_xml) : Findings())
+        reported.insert(finding.rule);
     auto findings = Json::array();
     for (const auto& finding : check.findings)
-        if (std::ranges::find(reported, finding.rule, &Finding::rule) == reported.end())
+        if (!reported.contains(finding.rule))
             findings.push_back(to_json(finding));
     return findings;
 }
@@ -77,6 +81,7 @@ Json meta_of(const FileCheck& check)
     if (!check.attachment.empty()) {
         meta["attachment_name"] = check.attachment;
         meta["pdfa_message"] = check.pdfa_message;
+        meta["pdfa_error_code"] = check.pdfa_error_code;
     }
     // Without veraPDF the invoice itself decides, and nothing is said here.
     if (check.pdfa_ok) {
@@ -103,7 +108,11 @@ FileCheck check_of(const Json& meta)
         .pdfa_message = text_at(meta, "pdfa_message")};
     if (!is_missing(meta, "pdfa_ok"))
         check.pdfa_ok = flag_at(meta, "pdfa_ok");
+    check.pdfa_error_code = text_at(meta, "pdfa_error_code");
     check.pdfa_errors = static_cast<int>(number_at(meta, "pdfa_errors"));
+    // Older checks say how to install veraPDF, whatever it found.
+    if (check.pdfa_ok && is_missing(meta, "pdfa_error_code"))
+        check.pdfa_message.clear();
     std::ranges::transform(list_at(meta, "findings"), std::back_inserter(check.findings), finding_of);
     return check;
 }
@@ -114,6 +123,12 @@ fs::path kept_report(const std::string& incoming_id, const char* kind, const Jso
     const bool has_none = !is_missing(meta, key) && text_at(meta, key).empty();
     const auto path = has_none ? std::nullopt : sales::resolve_artifact_path(incoming_id, kind);
     return path && is_file(*path) ? *path : fs::path();
+}
+
+fs::path own_report(const Json& meta, const char* key)
+{
+    const auto path = to_path(text_at(meta, key));
+    return is_own_path(path) && is_file(path) ? path : fs::path();
 }
 
 }
@@ -131,6 +146,9 @@ bool store_check(const database::SQLiteStore& store, const std::string& incoming
     const auto report = keep(sales::KIND_INCOMING_VALIDATION_REPORT_XML, check.report_xml);
     meta["report_path"] = report;
     meta["report_html_path"] = keep(sales::KIND_INCOMING_VALIDATION_REPORT_HTML, check.report_html);
+    // These stay among the logs of the computer that has checked.
+    meta["report_svrl_path"] = from_path(check.svrl);
+    meta["report_pdfa_path"] = from_path(check.report_pdfa);
     if (auto findings = unreported_findings(check, !report.empty()); !findings.empty())
         meta["findings"] = std::move(findings);
     documents.append_incoming_document_event(incoming_id, VALIDATED, meta);
@@ -148,6 +166,8 @@ std::optional<FileCheck> load_check(const database::SQLiteStore& store, const st
         = kept_report(incoming_id, sales::KIND_INCOMING_VALIDATION_REPORT_XML, meta, "report_path");
     check.report_html
         = kept_report(incoming_id, sales::KIND_INCOMING_VALIDATION_REPORT_HTML, meta, "report_html_path");
+    check.svrl = own_report(meta, "report_svrl_path");
+    check.report_pdfa = own_report(meta, "report_pdfa_path");
     if (!check.report_xml.empty())
         std::ranges::copy(read_findings(check.report_xml), std::back_inserter(check.findings));
     return check;

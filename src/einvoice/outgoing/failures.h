@@ -21,6 +21,7 @@ enum class Failure {
     profile_not_for_customers,
     guideline_missing,
     java_missing,
+    java_failed,
     saxon_missing,
     verapdf_missing,
     verapdf_slow,

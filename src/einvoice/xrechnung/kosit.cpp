@@ -4,6 +4,7 @@
 #include "einvoice/bundles/validator_set.h"
 #include "einvoice/model/terms.h"
 #include "einvoice/xrechnung/specification.h"
+#include "foundation/event_log.h"
 #include "foundation/files/archive.h"
 #include "foundation/files/xml.h"
 #include "foundation/hash.h"
@@ -20,6 +21,8 @@
 #include "platform/file.h"
 
 #include <algorithm>
+#include <fmt/format.h>
+#include <fstream>
 #include <set>
 
 namespace orvedo::einvoice {
@@ -34,6 +37,7 @@ const Logger LOG("kosit");
 constexpr std::chrono::seconds TIME_LIMIT{120};
 constexpr std::chrono::seconds TIME_OF_ANOTHER_FILE{10};
 constexpr size_t KEPT_REPORTS = 10;
+constexpr const char* LOG_FILE = "validator_backend.log";
 
 constexpr const char* NOT_READY
     = "Validator-Ressourcen sind noch nicht materialisiert. Bitte Bundle aktivieren und "
@@ -68,6 +72,14 @@ constexpr Wording WORDINGS[] = {
 const Wording& wording(Status status)
 {
     return WORDINGS[static_cast<size_t>(status)];
+}
+
+bool has_program(const fs::path& folder)
+{
+    std::error_code missing;
+    const fs::directory_iterator entries(folder, missing);
+    return std::any_of(begin(entries), end(entries),
+        [](const fs::directory_entry& entry) { return entry.path().extension() == ".jar"; });
 }
 
 // Makes room for one more. Names begin with the time, so that the newest come last.
@@ -187,12 +199,26 @@ private:
             return end_all(Status::error, "Java-Fehler: " + job.error);
         for (auto* result : waiting_)
             read_report(*result, folder);
+        if (std::ranges::all_of(waiting_, &fs::path::empty, &KositResult::report_xml))
+            return explain(job);
         // The exit code counts the rejected files: reports that accept must agree with it.
         const auto rejected = std::ranges::count(waiting_, Status::rejected, &KositResult::status);
         if (job.exit_code != rejected)
             for (auto* result : waiting_)
                 if (result->is_acceptable())
                     end(*result, Status::unknown);
+    }
+
+    void explain(const JobResult& job) const
+    {
+        const auto cause = explain_java_failure(job);
+        for (auto* result : waiting_) {
+            end(*result, Status::error, cause);
+            result->java_has_failed = true;
+        }
+        LOG.error("Exit code {}: {}", job.exit_code, cause);
+        std::ofstream(get_safe_log_path(LOG_FILE), std::ios::app)
+            << fmt::format("{} - kosit - ERROR - Exit code {}: {}\n", local_now_iso(), job.exit_code, cause);
     }
 
     static void read_report(KositResult& result, const fs::path& folder)
@@ -271,6 +297,41 @@ ValidatorInfo get_validator_info()
         info.problem = error.what();
     }
     return info;
+}
+
+BundleStatus get_bundle_status()
+{
+    BundleStatus status;
+    auto& has = status.components;
+    const auto expect = [&](bool is_there, const std::string& error) {
+        if (!is_there)
+            status.errors.push_back(error);
+        return is_there;
+    };
+    try {
+        const auto bundle = get_active_bundle_dir_optional();
+        has.current_symlink = expect(
+            bundle.has_value(), "Bundle-Verzeichnis existiert nicht: " + from_path(get_xr_bundle_root()));
+        if (!bundle)
+            return status;
+        status.path = *bundle;
+        auto manifest = read_json_file(*bundle / "manifest.json");
+        has.manifest = manifest.status != JsonFile::Status::missing;
+        expect(manifest.error.empty(), "Manifest nicht lesbar: " + manifest.error);
+        status.version = text_at(manifest.value, "bundleVersion", status.version);
+        status.manifest_data = std::move(manifest.value);
+
+        const auto validator = get_active_autogen_dir(Ensure::no) / "validator";
+        has.validator_dir = expect(fs::is_directory(validator), "validator/ Verzeichnis fehlt");
+        has.jar = expect(has_program(validator / "bin"), "JAR-Datei fehlt");
+        has.scenarios = expect(is_file(validator / "scenarios/scenarios.xml"), "scenarios.xml fehlt");
+        has.resources = fs::is_directory(validator / "resources");
+        status.available = has.validator_dir && has.jar && has.scenarios;
+    } catch (const std::exception& error) {
+        LOG.error("Fehler bei Bundle-Status-Ermittlung: {}", error.what());
+        return {.errors = {std::string("Fehler: ") + error.what()}};
+    }
+    return status;
 }
 
 }

@@ -21,6 +21,7 @@ struct KositResult {
     std::filesystem::path xml_file;
     std::filesystem::path report_xml; // empty when there is none, as is the page for people
     std::filesystem::path report_html;
+    bool java_has_failed = false; // no bundle helps then
 
     // Only then may an XRechnung leave the program.
     bool is_acceptable() const { return status == Status::acceptable; }
@@ -50,5 +51,25 @@ struct ValidatorInfo {
     bool is_available() const { return problem.empty(); }
 };
 ValidatorInfo get_validator_info();
+
+// For support: what is there of the active bundle and its validator.
+struct BundleStatus {
+    struct Components {
+        bool current_symlink = false; // the bundle itself
+        bool validator_dir = false;
+        bool jar = false;
+        bool scenarios = false;
+        bool resources = false; // a check can do without
+        bool manifest = false;
+    };
+
+    bool available = false;
+    std::string version = "Unbekannt";
+    std::filesystem::path path; // empty without a bundle
+    Components components;
+    Json manifest_data;
+    std::vector<std::string> errors; // German
+};
+BundleStatus get_bundle_status();
 
 }

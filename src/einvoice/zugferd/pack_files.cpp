@@ -19,10 +19,10 @@ namespace fs = std::filesystem;
 
 const Logger LOG("zugferd_pack");
 
-constexpr UnzipLimits LIMITS_OF_PACKAGE{.megabytes = 1024, .entries = 50'000};
 constexpr std::uintmax_t LARGEST_FILE = 128 * 1024 * 1024;
 // Longer paths cannot be opened on Windows.
 constexpr size_t LONGEST_PATH = 258;
+constexpr UnzipLimits LIMITS_OF_PACKAGE{.megabytes = 1024, .entries = 50'000, .longest_path = LONGEST_PATH};
 
 constexpr std::string_view BANNED_EXTENSIONS[]
     = {".js", ".bat", ".cmd", ".com", ".dll", ".exe", ".hta", ".msi", ".pif", ".ps1", ".scr", ".vbs"};
@@ -72,6 +72,9 @@ constexpr Explanation EXPLANATIONS[] = {
     {"copy_plan_missing_files",
         "Das ZIP ist unvollständig oder beschädigt.\n"
         "Bitte das Infopaket erneut herunterladen und lokal erneut importieren."},
+    {"target_not_written",
+        "Die Dateien des ZIP konnten nicht gespeichert werden.\n"
+        "Bitte prüfen Sie den freien Platz auf dem Datenträger und wiederholen Sie den Import."},
     {"zip_missing", "ProfilePack-ZIP wurde nicht gefunden."},
     {"forbidden_filetype", "ProfilePack enthält verbotene Dateitypen."},
     {"pack_layout_invalid", "ProfilePack-Struktur ist ungültig."},
@@ -109,6 +112,10 @@ const char* code_of(UnzipResult::Status status, PackageKind kind)
         return "unsafe_zip_path";
     case Status::link:
         return "symlink_not_allowed";
+    case Status::path_too_long:
+        return "path_too_long";
+    case Status::not_written:
+        return "target_not_written";
     default:
         return kind == PackageKind::profile_pack ? "install_failed" : "copy_plan_missing_files";
     }
@@ -133,8 +140,6 @@ void unpack_package(const fs::path& zip, const fs::path& target, PackageKind kin
                 name);
         if (fs::file_size(path) > LARGEST_FILE)
             throw PackError("zip_single_file_size_limit_exceeded", name);
-        if (to_code_points(from_path(path)).size() > LONGEST_PATH)
-            throw PackError("path_too_long", name);
     }
 }
 
@@ -176,12 +181,13 @@ std::string publication_label(const std::string& family, const std::string& vers
     return label + " · Infopaket vom " + (day ? to_german(*day) : date);
 }
 
-void record_pack_event(const std::string& event, const Json& extra, int exit_code)
+void record_pack_event(const std::string& event, const Json& extra, int exit_code, const Json& hashes)
 {
     try {
         log_run_metadata({.event = event,
             .command = {"zugferd_pack_manager"},
             .versions = {{"component", "zugferd_pack_manager"}},
+            .hashes = hashes,
             .exit_code = exit_code,
             .extra = extra});
     } catch (const std::exception& error) {

@@ -15,7 +15,6 @@
 #include "foundation/time.h"
 #include "parties/companies.h"
 #include "platform/file.h"
-#include "sales/store/document_reader.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -116,6 +115,7 @@ DatevExport::DatevExport(const ExportJob& job, DatevRunOptions options)
     if (is_blocked())
         return;
     files_.emplace(job.source);
+    company_.emplace(job);
     if (options_.books)
         debtors_.emplace(job, settings_);
     read_invoices();
@@ -154,21 +154,19 @@ void DatevExport::read_invoices()
     const auto all = job_.source.documents->list_invoices_for_archive_strict();
     const auto exported
         = options_.books ? read_exported_documents(job_.source) : std::unordered_set<std::string>();
-    if (!job_.company_id.empty())
-        companies_ = sales::read_invoice_companies(*job_.source.documents);
     const Period period{result_.date_from, result_.date_to};
     std::vector<std::string> ids;
     std::vector<std::string> of_no_day;
     for (const auto& row : all) {
         const bool is_exportable = std::ranges::count(options_.allowed_statuses, row.status) > 0;
         if (is_exportable && iso_day(row.date).empty()
-            && (is_of_company(row.id) || companies_[row.id].empty()))
+            && (company_->takes(row.id) || company_->knows_no_company_of(row.id)))
             of_no_day.push_back(row.number);
         if (!is_in_period(period, row.date) || (options_.only_new && exported.contains(row.id)))
             continue;
         if (is_exportable)
             ids.push_back(row.id);
-        else if (is_of_company(row.id))
+        else if (company_->takes(row.id))
             warn("DATEV_INVOICE_STATUS_SKIPPED",
                 row.number + ": Status " + row.status + " ist nicht exportfähig.", "invoice.status");
     }
@@ -241,7 +239,7 @@ void DatevExport::warn_of_forgotten_invoices(BookedInvoices& invoices, std::span
     std::vector<std::string> ids;
     for (const auto& row : all)
         if (is_in_period(*before, row.date) && !exported.contains(row.id)
-            && std::ranges::count(options_.allowed_statuses, row.status) > 0 && is_of_company(row.id))
+            && std::ranges::count(options_.allowed_statuses, row.status) > 0 && company_->takes(row.id))
             ids.push_back(row.id);
 
     std::vector<std::string> late;
@@ -272,17 +270,12 @@ void DatevExport::warn_of_forgotten_invoices(BookedInvoices& invoices, std::span
             "date_range");
 }
 
-bool DatevExport::is_of_company(const std::string& invoice_id)
-{
-    return job_.company_id.empty() || companies_[invoice_id] == job_.company_id;
-}
-
 void DatevExport::accept(DatevInvoiceData& invoice)
 {
     const auto& number = invoice.invoice_number;
-    if (!is_of_company(invoice.doc_id)) {
+    if (!company_->takes(invoice.doc_id)) {
         ++result_.skipped_by_mandant_count;
-        if (companies_[invoice.doc_id].empty())
+        if (company_->knows_no_company_of(invoice.doc_id))
             of_no_company_.push_back(number);
         else
             result_.normalizations.push_back({"DATEV_SKIPPED_BY_MANDANT",
@@ -424,7 +417,7 @@ void DatevExport::add_dunning_fees(const std::unordered_set<std::string>& export
             "date_range");
 }
 
-// Nothing when its fee cannot be booked; unless that belongs to another company, an issue says why.
+// Nothing when the fee cannot be booked: an issue says why, unless the invoice is another company's.
 std::optional<DatevInvoiceData> DatevExport::read_dunned_invoice(
     const finance::StoredLetter& letter, std::vector<DatevIssue>& issues)
 {
@@ -440,7 +433,7 @@ std::optional<DatevInvoiceData> DatevExport::read_dunned_invoice(
             "dunning"});
         return std::nullopt;
     }
-    if (!is_of_company(invoice->doc_id))
+    if (!company_->takes(invoice->doc_id))
         return std::nullopt;
     if (invoice->currency != "EUR") {
         issues.push_back({"DATEV_DUNNING_CURRENCY",

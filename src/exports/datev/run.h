@@ -5,6 +5,7 @@
 #include "exports/datev/registry.h"
 #include "exports/datev/report.h"
 #include "exports/runs/export_job.h"
+#include "exports/runs/left_out.h"
 #include "exports/runs/stored_files.h"
 #include "finance/dunning/stored_letters.h"
 
@@ -13,7 +14,6 @@
 #include <optional>
 #include <span>
 #include <string>
-#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -66,7 +66,6 @@ public:
 private:
     void check_period();
     void read_invoices();
-    bool is_of_company(const std::string& invoice_id); // of the job's; any, when it has none
     void accept(DatevInvoiceData& invoice);
     bool book(const DatevInvoiceData& invoice);
     MappedInvoice map(const DatevInvoiceData& invoice) const;
@@ -88,13 +87,13 @@ private:
     const BookingLayout& layout_;
     ExportResult result_;
     std::optional<StoredFiles> files_;
+    std::optional<CompanyFilter> company_;
     std::optional<DebtorAccounts> debtors_;
     std::vector<std::vector<DatevIssue>> refused_; // of each invoice that cannot be booked as it is
     std::vector<BookingRow> rows_;
     std::vector<ExportedDocument> documents_;
     std::vector<ExportedDocument> dunning_fees_;
     std::vector<std::string> sellers_; // each once
-    std::unordered_map<std::string, std::string> companies_; // by invoice, when only one shall be exported
     std::vector<std::string> of_no_company_;
 };
 

@@ -169,7 +169,7 @@ void BelegpaketExporter::add_documents()
 {
     files_.emplace(job_.source);
     const auto invoices = invoices_in_period(job_);
-    missing_ = invoices_left_out(job_);
+    warnings_ = missing_ = invoices_left_out(job_);
     const auto total = invoices.size() + incoming_.size();
     size_t done = 0;
     for (const auto& invoice : invoices) {

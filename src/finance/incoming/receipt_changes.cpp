@@ -259,12 +259,12 @@ bool enter_new_vendor(const database::SQLiteStore& store, const std::string& doc
     return true;
 }
 
-bool holds_einvoice(const std::filesystem::path& file)
+bool holds_einvoice(const std::filesystem::path& file, const std::function<bool()>& cancelled)
 {
     if (to_lower(from_path(file.extension())) != ".pdf")
         return false;
     try {
-        const auto xml = pdf::read_embedded_invoice(file);
+        const auto xml = pdf::read_embedded_invoice(file, cancelled);
         if (xml)
             einvoice::read_invoice(parse_foreign_xml(xml->content));
         return xml.has_value();

@@ -4,6 +4,7 @@
 #include "foundation/json.h"
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -66,7 +67,7 @@ bool enter_new_vendor(const database::SQLiteStore& store, const std::string& doc
     const std::string& vendor_number, const std::string& vendor_name);
 
 // True for a PDF with an e-invoice in it, which need not be typed by hand.
-bool holds_einvoice(const std::filesystem::path& file);
+bool holds_einvoice(const std::filesystem::path& file, const std::function<bool()>& cancelled = {});
 
 // A scan or photo becomes a document, linked to that payment, if one is named. Answers its id; throws a
 // StoreError when the file cannot be kept.

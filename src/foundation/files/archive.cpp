@@ -80,6 +80,8 @@ public:
             throw Refused(
                 Status::too_many_entries, fmt::format("ZIP-Datei hat zu viele Einträge: {}", count));
         for (std::uint64_t index = 0; index < count; ++index)
+            measure(index);
+        for (std::uint64_t index = 0; index < count; ++index)
             extract(index);
         return written_.size();
     }
@@ -96,10 +98,23 @@ public:
     }
 
 private:
+    std::string name_of(std::uint64_t index) const
+    {
+        const char* name = zip_get_name(zip_, index, ZIP_FL_ENC_GUESS);
+        return name ? name : "";
+    }
+
+    void measure(std::uint64_t index) const
+    {
+        const auto name = name_of(index);
+        const auto length = to_code_points(from_path(target_ / to_path(name))).size();
+        if (limits_.longest_path > 0 && length > limits_.longest_path && !is_clutter(name))
+            throw Refused(Status::path_too_long, "Der Pfad ist zu lang: " + name);
+    }
+
     void extract(std::uint64_t index)
     {
-        const char* stored_name = zip_get_name(zip_, index, ZIP_FL_ENC_GUESS);
-        const std::string name = stored_name ? stored_name : "";
+        const auto name = name_of(index);
         if (!is_safe_entry_name(name))
             throw Refused(Status::unsafe_name, "Unsicherer Pfad erkannt: " + name);
         if (leads_elsewhere(index))

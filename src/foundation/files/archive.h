@@ -12,10 +12,21 @@ struct UnzipLimits {
     std::vector<std::string> extensions; // such as ".xml"; other files are left out. Empty: every file
     std::uint64_t megabytes = 500;
     std::uint64_t entries = 20'000;
+    size_t longest_path = 0; // letters of an unpacked file's path; 0: whatever the system takes
 };
 
 struct UnzipResult {
-    enum class Status { ok, missing, damaged, too_many_entries, too_large, unsafe_name, link, not_written };
+    enum class Status {
+        ok,
+        missing,
+        damaged,
+        too_many_entries,
+        too_large,
+        unsafe_name,
+        link,
+        path_too_long,
+        not_written
+    };
 
     Status status = Status::ok;
     std::string message; // in German, for the user; empty when all went well

@@ -1,5 +1,6 @@
 #include "foundation/files/xml.h"
 
+#include "foundation/files/text_encoding.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
@@ -46,6 +47,56 @@ void stop_at_document_type(void* context, const xmlChar*, const xmlChar*, const 
     xmlStopParser(parser);
 }
 
+// Nobody reads on after it, and the parser repeats a whole comment for each further fault in it.
+void stop_at_fatal_error(void* context, xmlError* error)
+{
+    if (error->level == XML_ERR_FATAL)
+        xmlStopParser(static_cast<xmlParserCtxt*>(context));
+}
+
+// The parser compares each attribute of an element with all others, and looks for an element's namespace in
+// all around it.
+bool is_endless(std::string_view text)
+{
+    constexpr int MOST_ATTRIBUTES = 1000;
+    constexpr int DEEPEST = 1000;
+    constexpr std::pair<std::string_view, std::string_view> WITHOUT_TAGS[]
+        = {{"<!--", "-->"}, {"<![CDATA[", "]]>"}, {"<?", "?>"}};
+    int depth = 0;
+    for (auto at = text.find('<'); at < text.size(); at = text.find('<', at)) {
+        const auto* part = std::ranges::find_if(
+            WITHOUT_TAGS, [&](const auto& kind) { return text.substr(at).starts_with(kind.first); });
+        if (part != std::end(WITHOUT_TAGS)) {
+            at = text.find(part->second, at + part->first.size());
+            continue;
+        }
+        const bool closes = text.substr(at + 1, 1) == "/";
+        int attributes = 0;
+        for (++at; at < text.size() && text[at] != '>'; ++at)
+            if (text[at] == '"' || text[at] == '\'') {
+                at = text.find(text[at], at + 1);
+                if (at == text.npos || ++attributes > MOST_ATTRIBUTES)
+                    return at != text.npos;
+            }
+        depth += closes ? -1 : text[at - 1] != '/';
+        if (depth > DEEPEST)
+            return true;
+    }
+    return false;
+}
+
+// UTF-16 has two bytes for each letter of a tag.
+bool is_endless_in_any_encoding(std::string_view bytes)
+{
+    using namespace std::string_view_literals;
+    const auto mark = bytes.starts_with("<\0"sv) ? "\xFF\xFE"sv
+        : bytes.starts_with("\0<"sv)             ? "\xFE\xFF"sv
+                                                 : ""sv;
+    if (mark.empty() && !bytes.starts_with("\xFF\xFE"sv) && !bytes.starts_with("\xFE\xFF"sv))
+        return is_endless(bytes);
+    return is_endless(decode_text(std::string(mark).append(bytes)).value_or(""));
+}
+
 ForeignXmlError too_large(size_t limit)
 {
     return {ForeignXmlError::Reason::too_large,
@@ -72,7 +123,11 @@ XmlDocument parse_foreign_xml(std::string_view bytes, size_t limit)
     using Reason = ForeignXmlError::Reason;
     if (bytes.size() > std::min<size_t>(limit, INT_MAX))
         throw too_large(limit);
+    if (is_endless_in_any_encoding(bytes))
+        throw ForeignXmlError(
+            Reason::damaged, "Die XML-Datei ist beschädigt: Sie verschachtelt Elemente ohne Ende.");
     const auto parser = make_parser();
+    parser->sax->serror = stop_at_fatal_error;
     bool has_document_type = false;
     parser->_private = &has_document_type;
     parser->sax->internalSubset = stop_at_document_type;

@@ -4,6 +4,8 @@
 #include "foundation/text.h"
 #include "platform/process.h"
 
+#include <fmt/format.h>
+
 namespace orvedo {
 
 namespace {
@@ -64,6 +66,20 @@ std::string java_problem(const JavaProbe& probe)
         return "Java wurde nicht gefunden. Bitte installieren Sie eine Java-Laufzeit und starten Sie Orvedo "
                "neu.";
     return "Java ist installiert, startet aber nicht. Bitte installieren Sie die Java-Laufzeit neu.";
+}
+
+std::string explain_java_failure(const JobResult& run)
+{
+    if (run.timed_out)
+        return "Das Java-Programm wurde nicht rechtzeitig fertig.";
+    const auto probe = probe_java();
+    const auto said = first_line(trimmed(run.stderr_text).empty() ? run.stdout_text : run.stderr_text);
+    const auto reason = probe.ok
+        ? fmt::format("Das Java-Programm ist gescheitert. Vielleicht ist die installierte "
+                      "Java-Laufzeit zu alt ({}).",
+            probe.version_hint)
+        : java_problem(probe);
+    return said.empty() ? reason : fmt::format("{} Java meldet: {}", reason, said);
 }
 
 }

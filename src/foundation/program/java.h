@@ -1,5 +1,7 @@
 #pragma once
 
+#include "foundation/job_runner.h"
+
 #include <chrono>
 #include <map>
 #include <string>
@@ -23,5 +25,8 @@ JavaProbe probe_java(std::chrono::seconds timeout = std::chrono::seconds(3));
 
 // What the user can do, in German; empty when Java works.
 std::string java_problem(const JavaProbe& probe);
+
+// Why a Java program has ended without a result, in German and with what it said. Starts Java once more.
+std::string explain_java_failure(const JobResult& run);
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -13,7 +14,7 @@ inline constexpr size_t LARGEST_RECEIVED_FILE = 100 * 1024 * 1024;
 
 // The message is German, for the user.
 struct UnreadablePdf : std::runtime_error {
-    enum class Reason { missing, too_large, encrypted, damaged };
+    enum class Reason { missing, too_large, encrypted, damaged, cancelled };
 
     UnreadablePdf(Reason why, const std::string& message) : std::runtime_error(message), reason(why) { }
 
@@ -25,8 +26,9 @@ struct EmbeddedFile {
     std::string content;
 };
 
-// The invoice in a hybrid PDF: of its attachments, the one whose name fits best. Nothing when none is XML.
-// Throws UnreadablePdf.
-std::optional<EmbeddedFile> read_embedded_invoice(const std::filesystem::path& pdf);
+// The invoice in a hybrid PDF: of its attachments the one with an official name, else the first XML file that
+// is an invoice, else the first one. Nothing when none is XML. Throws UnreadablePdf.
+std::optional<EmbeddedFile> read_embedded_invoice(
+    const std::filesystem::path& pdf, const std::function<bool()>& cancelled = {});
 
 }

@@ -5,6 +5,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/files/hybrid_metadata.h"
+#include "pdf/render/foreign_pdf.h"
 #include "platform/file.h"
 
 #include <algorithm>
@@ -89,9 +90,8 @@ void add_associated_file(QPDF& pdf, const std::string& name, QPDFObjectHandle sp
 
 void write_hybrid(const HybridPdfJob& job, const std::string& relationship)
 {
-    QPDF pdf;
-    pdf.setSuppressWarnings(true);
-    pdf.processFile(from_path(job.base_pdf).c_str());
+    ForeignPdf source(job.base_pdf, job.cancelled); // the user may have chosen it
+    auto& pdf = source.document();
     add_associated_file(pdf, job.attachment_name, make_file_spec(pdf, job, relationship));
 
     auto metadata
@@ -111,6 +111,14 @@ void write_hybrid(const HybridPdfJob& job, const std::string& relationship)
     pdf.closeInputSource(); // it may be the file that is replaced
     platform::write_file_atomic(
         job.output_pdf, {reinterpret_cast<const char*>(content->getBuffer()), content->getSize()});
+}
+
+const char* type_of(const std::exception& error)
+{
+    return dynamic_cast<const PdfPostprocessorError*>(&error) ? "PdfPostprocessorError"
+        : dynamic_cast<const QPDFExc*>(&error)                ? "QPDFExc"
+        : dynamic_cast<const std::system_error*>(&error)      ? "system_error"
+                                                              : "runtime_error";
 }
 
 void log_run(const char* event, int exit_code, double duration, Json extra)
@@ -148,8 +156,8 @@ HybridPdfEmbedResult embed_attachment(const HybridPdfJob& job)
                 {"af_relationship", relationship}, {"output_size_bytes", fs::file_size(job.output_pdf)}});
     } catch (const std::exception& error) {
         const auto message = shortened(error.what());
-        log_run(
-            "zugferd_hybrid_pdf.embed.failed", 1, seconds(), {{"profile", profile}, {"error_code", message}});
+        log_run("zugferd_hybrid_pdf.embed.failed", 1, seconds(),
+            {{"profile", profile}, {"error_type", type_of(error)}, {"error_code", message}});
         throw PdfPostprocessorError(message);
     }
     return {true, job.output_pdf, job.attachment_name, job.mime_type, relationship, BACKEND,

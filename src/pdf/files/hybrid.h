@@ -3,6 +3,7 @@
 #include "foundation/json.h"
 
 #include <filesystem>
+#include <functional>
 #include <stdexcept>
 #include <string>
 
@@ -18,6 +19,7 @@ struct HybridPdfJob {
     std::string af_relationship = "Alternative";
     std::string description = "ZUGFeRD invoice XML";
     Json profile_meta = Json::object(); // `profile`, `document_type` and others, for the metadata
+    std::function<bool()> cancelled;
 };
 
 struct HybridPdfEmbedResult {

@@ -212,6 +212,12 @@ void check(PdfaValidationResult& result, const JobRunner& runner, const std::fil
 
 }
 
+std::string missing_verapdf()
+{
+    const auto probe = find_verapdf();
+    return probe.error_code.empty() ? std::string() : probe.install_hint_short;
+}
+
 VerapdfProbe PdfaValidationService::probe_verapdf(Seconds timeout) const
 {
     auto probe = find_verapdf();

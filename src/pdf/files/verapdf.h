@@ -42,6 +42,9 @@ struct VerapdfProbe {
     std::vector<std::string> command;
 };
 
+// What the user must install before anything can be checked; empty when it is there. Starts nothing.
+std::string missing_verapdf();
+
 // Every call blocks its thread for as long as veraPDF takes, and never throws.
 class PdfaValidationService {
 public:

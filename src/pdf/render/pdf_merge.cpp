@@ -4,6 +4,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/render/attachment_files.h"
+#include "pdf/render/foreign_pdf.h"
 #include "platform/file.h"
 
 #include <fmt/format.h>
@@ -54,13 +55,11 @@ void write_merged(
     QPDF merged;
     merged.processFile(from_path(document).c_str());
     QPDFPageDocumentHelper pages(merged);
-    std::vector<std::unique_ptr<QPDF>> sources; // pages refer to them until everything is written
+    std::vector<std::unique_ptr<ForeignPdf>> sources; // pages refer to them until everything is written
     for (const auto& file : files) {
         try {
-            sources.push_back(std::make_unique<QPDF>());
-            sources.back()->setSuppressWarnings(true);
-            sources.back()->processFile(from_path(file.path).c_str());
-            for (auto& page : QPDFPageDocumentHelper(*sources.back()).getAllPages())
+            auto& source = *sources.emplace_back(std::make_unique<ForeignPdf>(file.path));
+            for (auto& page : QPDFPageDocumentHelper(source.document()).getAllPages())
                 pages.addPage(page, false);
         } catch (const std::exception& error) {
             LOG.warning("PDF merge failed for attachment: {} ({})", from_path(file.path), error.what());

@@ -97,13 +97,13 @@ void CustomerCard::save_to_database()
         return;
     }
     auto& app = context_.document.app();
-    const auto repo = app.repositories().repo();
+    if (!app.ensure_shared_db_write_allowed(QString("Stammdaten speichern"), this))
+        return;
+    const auto repo = app.repositories().repo(); // a new right to write has bound another one
     if (!repo) {
         notify_warning("Kunde", "Repository unterstützt kein Speichern von Kunden.", this);
         return;
     }
-    if (!app.ensure_shared_db_write_allowed(QString("Stammdaten speichern"), this))
-        return;
     try {
         const auto result = save_customer(*repo, parties, this);
         if (result == CustomerSave::cancelled)

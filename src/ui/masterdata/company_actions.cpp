@@ -359,8 +359,8 @@ void CompanyActions::save_to_database()
         const bool is_changed = !stored || company != *stored;
         if (is_changed)
             companies.upsert_company(company);
-        // The next choice of a preset would bring the former data back. One of them may have been saved first:
-        // the others still need what is new to the database.
+        // The next choice of a preset would bring the former data back. One of them may have been saved
+        // first: the others still need what is new to the database.
         auto before = filled.database;
         auto now = forms_.company;
         if (stored && (shows_document(forms_) || !has_name(*stored, before.name))) {

@@ -2,6 +2,7 @@
 
 #include "einvoice/xrechnung/kosit.h"
 #include "foundation/hash.h"
+#include "foundation/text.h"
 #include "platform/file.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/findings_list.h"
@@ -60,12 +61,13 @@ void KositPage::show_result()
     show_blocks(summary_, kosit_summary(check, file(), at, einvoice::get_validator_info().xrechnung_version));
     show_blocks(details_, kosit_details(check, at));
     findings_->show_findings(check.findings, text_without_findings_of(check));
-    xml_text_->setPlainText(to_qt(xml_preview(file())));
-    const auto text = report_text(check, "PRÜFBERICHT (HTML EMBEDDED)");
-    report_text_->setPlainText(text.empty() ? QString(NO_REPORT)
-                + "\n\nHinweis:\n- Nach Validierung wird zuerst HTML embedded angezeigt.\n"
-                  "- Falls kein HTML vorhanden ist, wird XML/Summary embedded angezeigt."
-                                            : to_qt(text));
+    show_texts({{xml_text_, [file = file()] { return xml_preview(file); }},
+        {report_text_, [check] {
+             return text_or(report_text(check, "PRÜFBERICHT (HTML EMBEDDED)"),
+                 std::string(NO_REPORT)
+                     + "\n\nHinweis:\n- Nach Validierung wird zuerst HTML embedded angezeigt.\n"
+                       "- Falls kein HTML vorhanden ist, wird XML/Summary embedded angezeigt.");
+         }}});
     tabs()->setCurrentIndex(check.findings.empty() ? 0 : tabs()->indexOf(findings_));
 }
 
@@ -78,7 +80,7 @@ void KositPage::clear_result()
     show_blocks(summary_, {hint});
     show_blocks(details_, {});
     findings_->show_findings({}, to_qt(text_without_findings({})));
-    xml_text_->setPlainText(file().empty() ? QString() : to_qt(xml_preview(file())));
+    show_texts({{xml_text_, [file = file()] { return file.empty() ? std::string() : xml_preview(file); }}});
     report_text_->setPlainText(NO_REPORT);
 }
 

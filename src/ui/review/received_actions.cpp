@@ -5,7 +5,9 @@
 #include "platform/open_document.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/contacts_access.h"
+#include "ui/contracts/store_for_writing.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
@@ -21,9 +23,7 @@ using Decide
 void decide(
     AppContext& app, QWidget* window, const ReceivedDocument& document, const QString& action, Decide decide)
 {
-    if (!app.ensure_shared_db_write_allowed(action, window))
-        return;
-    const auto store = app.repositories().repo();
+    const auto store = store_for_writing(app, action, window);
     if (!store)
         return;
     std::string refusal;
@@ -77,9 +77,11 @@ void take_over_vendor(AppContext& app, const ReceivedDocument& document)
     contacts->create_vendor(document.vendor, document.id);
 }
 
-void open_foreign_xml(AppContext& app, const std::filesystem::path& xml)
+void open_foreign_xml(AppContext& app, const std::filesystem::path& xml, QWidget* window)
 {
-    if (!einvoice::may_run_scripts(xml))
+    bool is_active = true;
+    run_with_progress(window, "Datei wird gelesen …", [&] { is_active = einvoice::may_run_scripts(xml); });
+    if (!is_active)
         return app.open_file(to_qt(xml));
     app.notify("Die Datei kann aktive Inhalte haben: Sie wird nur im Ordner gezeigt.", Notice::info);
     platform::show_in_folder(xml);

@@ -19,6 +19,6 @@ void open_vendor(AppContext& app, const ReceivedDocument& document);
 void take_over_vendor(AppContext& app, const ReceivedDocument& document);
 
 // Some browsers open XML and run the scripts in it: such a file is only shown in its folder.
-void open_foreign_xml(AppContext& app, const std::filesystem::path& xml);
+void open_foreign_xml(AppContext& app, const std::filesystem::path& xml, QWidget* window);
 
 }

@@ -10,6 +10,7 @@
 #include "foundation/text.h"
 #include "parties/vendor_proposal.h"
 #include "sales/files/artifact_store.h"
+#include "ui/review/received_texts.h"
 
 #include <algorithm>
 
@@ -26,12 +27,13 @@ void read_invoice(ReceivedDocument& document)
 {
     if (document.xml.empty()) {
         document.problem = document.is_pdf() && !document.file.empty()
-            ? "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang."
+            ? einvoice::NO_ATTACHMENT
             : "Die empfangene Datei ist nicht mehr vorhanden.";
         return;
     }
     try {
-        document.invoice = einvoice::read_invoice_file(document.xml);
+        document.invoice
+            = std::make_shared<einvoice::ReceivedInvoice>(einvoice::read_invoice_file(document.xml));
     } catch (const std::exception& error) {
         document.problem = error.what();
     }
@@ -63,6 +65,12 @@ bool ReceivedDocument::is_pdf() const
     return text_at(record, "source_type") == PDF_SOURCE;
 }
 
+bool is_received_as(const database::SQLiteStore& store, const std::string& id, std::string_view source_type)
+{
+    const auto record = einvoice::IncomingDocuments(store).get_incoming_document(id);
+    return record && to_upper(trimmed_at(*record, "source_type")) == source_type;
+}
+
 std::optional<ReceivedDocument> read_received_document(
     const database::SQLiteStore& store, const std::string& id, std::string_view source_type)
 {
@@ -77,6 +85,8 @@ std::optional<ReceivedDocument> read_received_document(
     document.check = einvoice::load_check(store, id);
     document.gate = einvoice::read_finance_gate(store, id);
     propose_vendor(document, store);
+    document.content = content_text(document);
+    document.report = received_report_text(document.check);
     return document;
 }
 

@@ -5,6 +5,7 @@
 #include "einvoice/incoming/reader.h"
 #include "parties/vendors.h"
 
+#include <memory>
 #include <optional>
 
 namespace orvedo::ui {
@@ -18,10 +19,12 @@ struct ReceivedDocument {
     std::filesystem::path file; // as it was received; empty when it is missing
     std::filesystem::path xml; // the invoice itself
     std::filesystem::path page; // for people to read: the file itself when that is a PDF
-    std::optional<einvoice::ReceivedInvoice> invoice; // nothing when it cannot be read
+    std::shared_ptr<einvoice::ReceivedInvoice> invoice; // nothing when it cannot be read
     std::string problem; // German: why it cannot be read
+    std::string content; // what it says, as text
     std::optional<einvoice::FileCheck> check; // nothing while nobody has checked it
     bool check_is_stored = true;
+    std::string report; // of the check, as text
     einvoice::FinanceGate gate;
     parties::Vendor vendor; // the seller, as he would be entered
     std::string known_vendor; // the number of the seller when he is a vendor already
@@ -29,7 +32,9 @@ struct ReceivedDocument {
     bool is_pdf() const;
 };
 
-// Nothing when there is no document of that id or when it came in otherwise.
+// Whether there is a document of that id that came in so.
+bool is_received_as(const database::SQLiteStore& store, const std::string& id, std::string_view source_type);
+// Nothing when there is none. Takes seconds for a large invoice: run it on a worker.
 std::optional<ReceivedDocument> read_received_document(
     const database::SQLiteStore& store, const std::string& id, std::string_view source_type);
 

@@ -11,6 +11,7 @@
 #include "ui/review/received_actions.h"
 #include "ui/review/received_preview.h"
 #include "ui/review/received_results.h"
+#include "ui/review/received_texts.h"
 #include "ui/review/verdict_card.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -161,6 +162,8 @@ void ReceivedInvoicePage::arrange()
 // What was shown belongs to another database.
 void ReceivedInvoicePage::on_runtime_repo_rebind()
 {
+    documents_.forget();
+    wanted_.clear();
     document_ = {.record = {{"source_type", source_type()}}};
     problem_.clear();
     show_another_document();
@@ -173,15 +176,8 @@ void ReceivedInvoicePage::on_received_document_changed(const std::string& id)
     const auto store = app_.repositories().repo();
     if (!store)
         return;
-    if (!id.empty() && id == document_.id) {
-        if (auto document = read_received_document(*store, id, source_type())) {
-            document_ = std::move(*document);
-            show_document();
-        } else {
-            on_runtime_repo_rebind(); // it was deleted
-            return;
-        }
-    }
+    if (!id.empty() && id == wanted_)
+        read_document(id);
     if (latest_)
         lists_.ask([store] { return read_latest(*store, "EINV_XML"); },
             [this](const std::vector<ReceivedEntry>& entries) { latest_->show_entries(entries); });
@@ -190,11 +186,34 @@ void ReceivedInvoicePage::on_received_document_changed(const std::string& id)
 bool ReceivedInvoicePage::open_document(const std::string& incoming_id)
 {
     const auto store = app_.repositories().repo();
-    auto document
-        = store ? read_received_document(*store, trimmed(incoming_id), source_type()) : std::nullopt;
-    if (!document)
+    const auto id = trimmed(incoming_id);
+    if (!store || !is_received_as(*store, id, source_type()))
         return false;
-    document_ = std::move(*document);
+    is_opening_ = true;
+    set_status("Status: ⏳ Datei wird gelesen...");
+    read_document(id);
+    return true;
+}
+
+void ReceivedInvoicePage::read_document(const std::string& id)
+{
+    wanted_ = id;
+    documents_.ask([store = app_.repositories().repo(), id,
+                       source = source_type()] { return read_received_document(*store, id, source); },
+        [this](std::optional<ReceivedDocument>& document) {
+            if (!document) // it was deleted
+                return on_runtime_repo_rebind();
+            document_ = std::move(*document);
+            std::exchange(is_opening_, false) ? begin_with_document() : show_document();
+        },
+        [this](const std::exception& error) {
+            LOG.error("Received invoice not read: {}", error.what());
+            set_status("Status: Fehler (Details im Log)");
+        });
+}
+
+void ReceivedInvoicePage::begin_with_document()
+{
     problem_.clear();
     if (!document_.problem.empty())
         LOG.warning("Received invoice {}: {}", document_.id, document_.problem);
@@ -203,7 +222,6 @@ bool ReceivedInvoicePage::open_document(const std::string& incoming_id)
     else
         set_status(document_.invoice ? "Status: Daten extrahiert" : "Status: Fehler (Details im Log)");
     show_another_document();
-    return true;
 }
 
 void ReceivedInvoicePage::choose_file()
@@ -221,20 +239,24 @@ void ReceivedInvoicePage::choose_file()
 void ReceivedInvoicePage::take_in_file(const fs::path& file)
 {
     set_status("Status: ⏳ Datei wird aufgenommen...");
-    intake_.submit([store = app_.repositories().repo(), file] { return einvoice::take_in(store, file); },
+    intake_.submit(
+        [store = app_.repositories().repo(), file, closing = closing_] {
+            return einvoice::take_in(store, file, [closing] { return closing->load(); });
+        },
         [this](const einvoice::ReceivedFile& taken) {
             if (!taken.error_code.empty()) {
                 set_status("Status: ❌ Datei nicht aufgenommen");
                 return notify_error("E-Rechnung aufnehmen", to_qt(taken.message), this);
             }
-            if (!open_document(taken.id)) // a PDF on the page of XML files, or the other way round
+            app_.received_document_changed(taken.id);
+            const bool is_here = open_document(taken.id);
+            if (!is_here) // a PDF on the page of XML files, or the other way round
                 if (auto* tab = app_.neighbour<EInvoiceAccess>())
                     tab->open_received(taken.id);
-            app_.received_document_changed(taken.id);
-            if (document_.id == taken.id && document_.is_pdf() && !document_.invoice)
+            if (is_here && kind_ == ReceivedKind::zugferd && !taken.message.empty())
                 notify_warning("Incoming-PDF prüfen",
                     "Kein eingebettetes ZUGFeRD/XML gefunden oder Extraktion fehlgeschlagen.\n\n"
-                        + to_qt(document_.problem),
+                        + to_qt(taken.message),
                     this);
         });
 }
@@ -266,13 +288,17 @@ void ReceivedInvoicePage::check_without_storing()
     checks_.submit(
         [file = document_.file, folder, name, closing = closing_] {
             fs::create_directories(folder);
-            return einvoice::check_file(
+            auto check = einvoice::check_file(
                 file, {.folder = folder, .name = name, .cancelled = [closing] { return closing->load(); }});
+            auto report = received_report_text(check);
+            return std::pair(std::move(check), std::move(report));
         },
-        [this, id = document_.id](const einvoice::FileCheck& check) {
+        [this, id = document_.id](const std::pair<einvoice::FileCheck, std::string>& result) {
+            const auto& [check, report] = result;
             if (document_.id == id && check.has_verdict()) {
                 document_.check = check;
                 document_.check_is_stored = false;
+                document_.report = report;
             }
             running_.erase(id);
             if (document_.id != id)
@@ -359,7 +385,7 @@ void ReceivedInvoicePage::show_open_menu()
     const Entry archive{"Archiv öffnen", !document_.file.empty(),
         [this] { app_.open_file(to_qt(document_.file.parent_path())); }};
     const Entry validator{"Details im Validator", !document_.xml.empty(), [this] { open_in_validator(); }};
-    const auto open_xml = [this] { open_foreign_xml(app_, document_.xml); };
+    const auto open_xml = [this] { open_foreign_xml(app_, document_.xml, this); };
     const std::vector<Entry> entries = document_.is_pdf()
         ? std::vector<Entry>{archive, {"XML öffnen", !document_.xml.empty(), open_xml},
             {"SVRL öffnen", is_file(check.svrl), [&] { open_report(check.svrl); }},

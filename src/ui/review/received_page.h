@@ -52,6 +52,8 @@ private:
     void arrange();
 
     const char* source_type() const;
+    void read_document(const std::string& id);
+    void begin_with_document();
     void choose_file();
     void check_without_storing();
     void checked(const std::string& id, const std::string& problem);
@@ -69,6 +71,8 @@ private:
     AppContext& app_;
     ReceivedKind kind_;
     ReceivedDocument document_;
+    std::string wanted_; // the id of the document that is shown, or will be once it is read
+    bool is_opening_ = false; // as another one, not as it has changed
     std::set<std::string> running_; // documents that are being checked
     std::string problem_; // of the last check of this document
 
@@ -89,6 +93,7 @@ private:
     WorkerQueue intake_{&dispatcher_};
     WorkerQueue checks_{&dispatcher_};
     LatestRead lists_;
+    LatestRead documents_;
 };
 
 }

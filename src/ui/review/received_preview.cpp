@@ -81,7 +81,7 @@ void ReceivedPreview::show_document(const ReceivedDocument& document)
     texts_.forget();
     document_ = document;
     text_page_.clear();
-    text_problem_.clear();
+    page_text_.clear();
     page_notice_.clear();
     {
         const QSignalBlocker quiet(views_);
@@ -126,19 +126,22 @@ void ReceivedPreview::draw_text()
 {
     if (document_.xml.empty() || !text_page_.empty())
         return;
-    text_problem_ = "Visualisierung wird erzeugt …";
+    page_text_ = "Visualisierung wird erzeugt …";
     const auto target = einvoice::drawing_folder(document_.id) / "Rechnung.html";
     texts_.ask(
         [xml = document_.xml, target, stop = stop_] {
             fs::create_directories(target.parent_path());
-            return einvoice::draw_page(
+            auto drawn = einvoice::draw_page(
                 {.xml = xml, .target = target, .format = einvoice::PageFormat::html, .cancelled = [stop] {
                      return stop->load();
                  }});
+            if (drawn.ok)
+                drawn.message = with_values_beside_captions(einvoice::extract_text_from_html(target));
+            return drawn;
         },
         [this, target](const einvoice::DrawnPage& drawn) {
             text_page_ = drawn.ok ? target : fs::path();
-            text_problem_ = to_qt(drawn.message);
+            page_text_ = to_qt(drawn.message);
             on_status_(drawn.ok ? "Status: ✅ Visualisierung im Preview geladen (" + file_name(target) + ")"
                                 : "Status: ❌ Vorschau fehlgeschlagen (Details im Log).");
             show_view();
@@ -167,9 +170,9 @@ void ReceivedPreview::show_view()
             "XRECHNUNG-VISUALISIERUNG (TEXT-EXTRAKT, NICHT 1:1)\n\nDatei: " + file_name(text_page_)
             + "\nHinweis: Für die Originaldarstellung 'Anzeigen -> XRechnung-Visualisierung' und danach "
               "'Extern öffnen' nutzen.\n\n"
-            + to_qt(with_values_beside_captions(einvoice::extract_text_from_html(text_page_))));
+            + page_text_);
     else
-        text_->setPlainText(text_problem_.isEmpty() ? "Keine Visualisierung verfügbar." : text_problem_);
+        text_->setPlainText(page_text_.isEmpty() ? "Keine Visualisierung verfügbar." : page_text_);
     stack_->setCurrentWidget(wants_text() || has_notice ? static_cast<QWidget*>(text_) : canvas_);
     open_->setEnabled(!original.empty());
 }

@@ -41,7 +41,7 @@ private:
     std::function<void(const QString&)> on_status_;
     ReceivedDocument document_;
     std::filesystem::path text_page_; // the original of the text
-    QString text_problem_;
+    QString page_text_; // what it says, or why it is missing
     QString page_notice_; // in place of a page that is not there yet, or never will be
 
     QLabel* shown_; // which of the two

@@ -102,7 +102,7 @@ QWidget* ReceivedResults::build_check()
 
 void ReceivedResults::show_another_document(const ReceivedDocument& document)
 {
-    content_->setPlainText(to_qt(content_text(document)));
+    content_->setPlainText(to_qt(document.content));
     setCurrentIndex(0);
     show_document(document);
 }
@@ -114,12 +114,8 @@ void ReceivedResults::show_document(const ReceivedDocument& document)
     sums_->show_lines(invoice_sums(document), due_caption(document));
     findings_->show_findings(document.check ? document.check->findings : einvoice::Findings(),
         to_qt(text_without_findings(document.check)));
-    if (!check_lines_) {
-        const auto report = report_text(document.check.value_or(einvoice::FileCheck()),
-            "PRÜFBERICHT (HTML-TEXTEXTRAKT, NICHT 1:1)",
-            "Hinweis: Für die vollständige Originaldarstellung bitte extern öffnen.");
-        return report_->setPlainText(to_qt(text_or(report, "Kein Prüfbericht verfügbar.")));
-    }
+    if (!check_lines_)
+        return report_->setPlainText(to_qt(text_or(document.report, "Kein Prüfbericht verfügbar.")));
     check_lines_->show_lines(check_lines(document));
     report_->setPlainText(to_qt(diagnosis_of(document)));
 }

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <span>
 
 namespace orvedo::ui {
 
@@ -18,6 +19,7 @@ using einvoice::Severity;
 namespace {
 
 constexpr size_t XML_LINES = 120;
+constexpr size_t MOST_POSITIONS = 2000; // a longer text holds up the window
 constexpr const char* NOT_FOUND = "(nicht gefunden)";
 
 struct Outcome {
@@ -28,6 +30,7 @@ struct Outcome {
     const char* of_pdf;
     const char* meaning_of_pdf;
     const char* next_step_of_pdf;
+    const char* check_of_pdf;
 };
 
 constexpr const char* SEE_RESULTS = "Bitte prüfen Sie die Reiter 'Prüfung' und 'Details/Diagnose'.";
@@ -35,21 +38,22 @@ constexpr const char* SEE_RESULTS = "Bitte prüfen Sie die Reiter 'Prüfung' und
 constexpr Outcome OUTCOMES[] = {
     {"GREEN", Tone::success, "KoSIT: OK", "Inhalt prüfen und die Rechnung für Finanzen freigeben.",
         "Formal akzeptabel", "Die eingehende Rechnung ist formal gültig. Prüfen Sie nun Inhalt und Freigabe.",
-        "Für Finanzen freigeben oder Lieferantendaten prüfen."},
+        "Für Finanzen freigeben oder Lieferantendaten prüfen.", "Validierung erfolgreich"},
     {"YELLOW", Tone::warning, "KoSIT: Hinweise",
         "Hinweise lesen. Freigeben lässt sich nur eine Rechnung ohne Hinweise: bitten Sie den Absender um "
         "eine "
         "berichtigte.",
         "Gültig mit Hinweisen", SEE_RESULTS,
-        "Freigeben lässt sich nur eine Rechnung ohne Hinweise: bitten Sie den Absender um eine berichtigte."},
+        "Freigeben lässt sich nur eine Rechnung ohne Hinweise: bitten Sie den Absender um eine berichtigte.",
+        "Gültig mit Hinweisen"},
     {"RED", Tone::danger, "KoSIT: Fehler", "Probleme lesen und den Absender um eine gültige Rechnung bitten.",
         "Prüfung mit Problemen", SEE_RESULTS,
-        "Probleme lesen und den Absender um eine gültige Rechnung bitten."},
-    {"NO_XML_ATTACHMENT", Tone::danger, "Kein XML-Anhang", "", "Kein XML-Anhang",
-        "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang.",
-        "Andere PDF wählen oder Lieferant kontaktieren."},
+        "Probleme lesen und den Absender um eine gültige Rechnung bitten.", "Validierung fehlgeschlagen"},
+    {"NO_XML_ATTACHMENT", Tone::danger, "Kein XML-Anhang", "", "Kein XML-Anhang", einvoice::NO_ATTACHMENT,
+        "Andere PDF wählen oder Lieferant kontaktieren.", "Kein eingebettetes XML gefunden"},
     {"", Tone::quiet, "KoSIT: —", "Rechnung prüfen.", "Bereit zur Prüfung",
-        "XML wurde extrahiert. Prüfen Sie Inhalt und starten Sie dann 'Prüfen'.", "Prüfen starten."},
+        "XML wurde extrahiert. Prüfen Sie Inhalt und starten Sie dann 'Prüfen'.", "Prüfen starten.",
+        "Prüfung nicht möglich"},
 };
 
 const Outcome& outcome_of(const ReceivedDocument& document)
@@ -145,10 +149,13 @@ std::string positions_text(const ReceivedDocument& document)
         return "Keine Positionen gefunden.\n";
     std::string text;
     size_t number = 0;
-    for (const auto& line : document.invoice->invoice.lines)
+    const auto& lines = document.invoice->invoice.lines;
+    for (const auto& line : std::span(lines).first(std::min(lines.size(), MOST_POSITIONS)))
         text += fmt::format("{}. {} | Menge: {} {} | Preis: {} | Summe: {} | USt: {}\n", ++number,
             shown(line.name), plain(line.quantity), line.unit_code, plain(line.net_price),
             amount(line.net_amount), plain(line.vat_rate));
+    if (lines.size() > MOST_POSITIONS)
+        text += fmt::format("... ({} weitere Positionen) ...\n", lines.size() - MOST_POSITIONS);
     return text;
 }
 
@@ -258,6 +265,13 @@ std::string content_text(const ReceivedDocument& document)
                                 : positions + "\nXML (AUSZUG)\n\n" + xml_preview(document.xml, XML_LINES);
 }
 
+std::string received_report_text(const std::optional<FileCheck>& check)
+{
+    return check ? report_text(*check, "PRÜFBERICHT (HTML-TEXTEXTRAKT, NICHT 1:1)",
+               "Hinweis: Für die vollständige Originaldarstellung bitte extern öffnen.")
+                 : std::string();
+}
+
 std::string with_values_beside_captions(const std::string& text)
 {
     std::vector<std::string> lines;
@@ -288,8 +302,7 @@ std::vector<InfoLine> check_lines(const ReceivedDocument& document)
             {"Nächster Schritt:", "'Prüfen' starten."}};
     const auto& check = *document.check;
     std::vector<InfoLine> lines{
-        {"STATUS:", check.status == "GREEN" ? "Validierung erfolgreich" : "Validierung fehlgeschlagen"},
-        {"XML gefunden:", yes_no(!document.xml.empty())}};
+        {"STATUS:", outcome_of(document).check_of_pdf}, {"XML gefunden:", yes_no(!document.xml.empty())}};
     if (!check.attachment.empty())
         lines.push_back({"Anhangname:", check.attachment});
     lines.push_back({"GuidelineID:", shown(check.specification)});

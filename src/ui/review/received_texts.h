@@ -27,6 +27,8 @@ std::vector<InfoLine> invoice_sums(const ReceivedDocument& document);
 std::string due_caption(const ReceivedDocument& document); // of the amount to be paid or paid back
 // One line a position, then the beginning of an XML file.
 std::string content_text(const ReceivedDocument& document);
+// The report of the last check.
+std::string received_report_text(const std::optional<einvoice::FileCheck>& check);
 // The official page as text has each caption and its value on lines of their own.
 std::string with_values_beside_captions(const std::string& text);
 // Of a received PDF: what was checked, and with which result.

@@ -293,10 +293,10 @@ std::string diagnosis(const std::optional<FileCheck>& result, const CheckedPaths
         "reports_dir=" + shown(paths.reports), "pack_id=" + of_pack(&einvoice::PackInfo::pack_id),
         "pack_version=" + of_pack(&einvoice::PackInfo::pack_version),
         "source_version=" + of_pack(&einvoice::PackInfo::source_version)};
-    if (is_pdf && check.pdfa_ok)
+    if (is_pdf && !check.attachment.empty())
         lines.insert(lines.end(),
-            {"pdfa_ok=" + flag(*check.pdfa_ok),
-                std::string("pdfa_error_code=") + (*check.pdfa_ok ? "-" : "pdfa_failed"),
+            {"pdfa_ok=" + flag(check.pdfa_ok.value_or(false)),
+                "pdfa_error_code=" + shown(check.pdfa_error_code),
                 "pdfa_errors_count=" + std::to_string(check.pdfa_errors)});
     return join(lines, "\n");
 }

@@ -204,6 +204,23 @@ void ValidatorFrame::show_blocks(QScrollArea* tab, const std::vector<TextBlock>&
     tab->setWidget(page);
 }
 
+void ValidatorFrame::show_texts(std::vector<FileText> texts)
+{
+    for (const auto& [view, read] : texts)
+        view->clear();
+    texts_.ask(
+        [texts] {
+            std::vector<std::string> contents;
+            for (const auto& [view, read] : texts)
+                contents.push_back(read());
+            return contents;
+        },
+        [texts](const std::vector<std::string>& contents) {
+            for (size_t i = 0; i < texts.size(); ++i)
+                texts[i].first->setPlainText(to_qt(contents[i]));
+        });
+}
+
 void ValidatorFrame::choose_file(const QString& title, const QString& filter)
 {
     const auto chosen = QFileDialog::getOpenFileName(this, title, to_qt(file_.parent_path()), filter);

@@ -58,6 +58,9 @@ protected:
     enum class TextWrap { no, yes };
     QPlainTextEdit* add_text_tab(const char* name, const QString& title, TextWrap wrap);
     void show_blocks(QScrollArea* tab, const std::vector<TextBlock>& blocks);
+    // Texts out of files that may be large: they come a moment later, in place of all that is still awaited.
+    using FileText = std::pair<QPlainTextEdit*, std::function<std::string()>>;
+    void show_texts(std::vector<FileText> texts);
     QTabWidget* tabs() { return tabs_; }
     QBoxLayout* results() { return results_; } // a preview may stand left of the tabs
 
@@ -117,6 +120,7 @@ private:
     QTabWidget* tabs_;
     QLabel* verdict_;
     LatestRead checks_; // last: no result arrives any more once it is gone
+    LatestRead texts_;
 };
 
 }

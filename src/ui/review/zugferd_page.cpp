@@ -106,7 +106,7 @@ void ZugferdPage::build_more_menu()
         connect(action, &QAction::triggered, this, guarded("zugferd_page.menu", std::move(act)));
         return action;
     };
-    input_xml_ = add("Input-XML öffnen", [this] { open_foreign_xml(app_, result()->xml); });
+    input_xml_ = add("Input-XML öffnen", [this] { open_foreign_xml(app_, result()->xml, this); });
     pdfa_report_ = add("PDF/A-Report öffnen", [this] { open(result()->report_pdfa); });
     setup_pdfa_ = add("PDF/A-Prüfung einrichten...", [this] {
         if (guide_to_verapdf(this))
@@ -138,8 +138,10 @@ void ZugferdPage::show_result()
     setup_pdfa_->setEnabled(is_pdf() && !check.pdfa_ok);
     show_blocks(summary_, zugferd_summary(check, paths(), active_pack()));
     findings_->show_findings(check.findings, text_without_findings_of(check));
-    svrl_text_->setPlainText(check.svrl.empty() ? QString() : to_qt(xml_preview(check.svrl)));
-    summary_text_->setPlainText(check.report_xml.empty() ? QString() : to_qt(xml_preview(check.report_xml)));
+    const auto preview = [](const std::filesystem::path& report) {
+        return [report] { return report.empty() ? std::string() : xml_preview(report); };
+    };
+    show_texts({{svrl_text_, preview(check.svrl)}, {summary_text_, preview(check.report_xml)}});
     tabs()->setCurrentIndex(check.findings.empty() ? 0 : tabs()->indexOf(findings_));
 }
 
@@ -153,6 +155,7 @@ void ZugferdPage::clear_result()
     preview_->load_pdf(is_pdf() ? to_qt(file()) : QString());
     show_start();
     findings_->show_findings({}, NO_FINDINGS);
+    show_texts({});
     svrl_text_->clear();
     summary_text_->clear();
 }

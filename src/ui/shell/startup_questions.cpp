@@ -107,8 +107,8 @@ void tell_merge_losses(QWidget* window)
     const auto others = names.size() - std::min(names.size(), NAMED);
     names.resize(names.size() - others);
     notify_warning("Ältere Datenbank übernommen",
-        "Einiges wurde nicht übernommen, weil es hier schon etwas anderes unter derselben Nummer oder "
-        "demselben Namen gibt:\n\n"
+        "Einiges wurde nicht übernommen: was hier schon unter derselben Nummer oder demselben Namen steht, "
+        "und was sich nicht zusammenführen lässt.\n\n"
             + to_qt(join(names, "\n")) + (others > 0 ? QString("\nund %1 weitere").arg(others) : QString())
             + "\n\nDie ältere Datenbank ist unverändert:\n" + to_qt(source),
         window);
@@ -145,6 +145,28 @@ bool accept_licence(QWidget* window)
     return false;
 }
 
+}
+
+bool may_open_database(const std::shared_future<void>& appdata)
+{
+    if (database::find_refused_first_database().empty())
+        return true;
+    appdata.wait(); // it may be about to be taken over
+    const auto refused = database::find_refused_first_database();
+    if (refused.empty())
+        return true;
+    if (!notify_confirm("Ältere Datenbank",
+            "Die Datenbank der früheren Installation kann nicht übernommen werden. Sie ist beschädigt, oder "
+            "der Platz auf dem Datenträger reicht nicht.\n\nDatei: "
+                + to_qt(refused)
+                + "\n\nOhne sie beginnt Orvedo mit einer leeren Datenbank. Die ältere bleibt unverändert. "
+                  "Haben "
+                  "Sie eine Sicherung von ihr, stellen Sie sie danach in den Einstellungen wieder her.",
+            nullptr, {NoticeKind::warning, "Ohne sie beginnen", "Beenden"}))
+        return false;
+    database::begin_without_first_database();
+    StartupCheck::prepare();
+    return true;
 }
 
 bool tell_damaged_database(QWidget* window, ModeControl& mode, StartupCheck& check)

@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <functional>
+#include <future>
 #include <string>
 
 class QWidget;
@@ -10,6 +11,10 @@ namespace orvedo::ui {
 
 class ModeControl;
 class StartupCheck;
+
+// Before any database is opened: whether the user begins without the older one beside the program, when that
+// could not be taken over. False: the program ends, and the next start tries again.
+bool may_open_database(const std::shared_future<void>& appdata);
 
 // What a start must ask or tell: problems of the settings and the shared database, the login, shortcuts and
 // the licence. One after another, since a dialog that ends the program must not do so below another one.

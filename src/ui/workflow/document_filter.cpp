@@ -11,6 +11,7 @@
 #include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/widget_habits.h"
 #include "ui/workflow/extended_search.h"
 
 #include <QBoxLayout>
@@ -78,7 +79,7 @@ QComboBox* make_list(const char* name, const QString& description)
 
 DocumentFilter::DocumentFilter(AppContext& app, QWidget* parent)
     : QWidget(parent), app_(app), row_(new QHBoxLayout), type_(make_list("filter_type", "Dokumenttyp")),
-      status_(make_list("filter_status", "Status")), search_(named(new QLineEdit, "filter_search"))
+      status_(make_list("filter_status", "Status")), search_(make_search_field("filter_search"))
 {
     for (const auto& type : TYPES)
         type_->addItem(type.label, type.doc_type);
@@ -154,16 +155,6 @@ void DocumentFilter::clear()
     apply();
 }
 
-void DocumentFilter::show_customer_invoices(const std::string& customer_number)
-{
-    typing_.stop();
-    set_controls("INVOICE", {}, {});
-    filter_ = {};
-    filter_.doc_type = sales::DocumentType::INVOICE;
-    filter_.archive.customer_number = customer_number;
-    emit changed();
-}
-
 QString DocumentFilter::note() const
 {
     if (const auto& number = filter_.archive.customer_number; !number.empty())
@@ -205,6 +196,39 @@ void DocumentFilter::restore(const Json& state)
                 filter_.*value = number_at(details, name);
     }
     emit changed();
+}
+
+// The search with all that belongs to it counts as one choice.
+FilterState DocumentFilter::choices() const
+{
+    auto state = this->state();
+    Json search = {{"search_text", state["search_text"]}, {"details", state["details"]}};
+    const bool has_none = search["search_text"] == "" && std::ranges::all_of(search["details"], is_unset);
+    return {{"filter_type", state["filter_type"]}, {"filter_status", state["filter_status"]},
+        {"search", has_none ? Json() : std::move(search)}};
+}
+
+void DocumentFilter::show_instead(const Json& state)
+{
+    const auto now = choices();
+    restore(state);
+    own_.set_aside(now, choices());
+}
+
+void DocumentFilter::show_customer_invoices(const std::string& customer_number)
+{
+    show_instead({{"filter_type", "Rechnungen"}, {"details", {{"customer_number", customer_number}}}});
+}
+
+void DocumentFilter::take_choices_back()
+{
+    if (!own_.are_aside())
+        return;
+    const auto own = own_.take_back(choices());
+    auto state = own.at("search").is_null() ? Json::object() : own.at("search");
+    state["filter_type"] = own.at("filter_type");
+    state["filter_status"] = own.at("filter_status");
+    restore(state);
 }
 
 void DocumentFilter::pick_customer()

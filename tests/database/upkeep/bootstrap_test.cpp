@@ -36,6 +36,11 @@ void add_offer(const std::filesystem::path& db_path, const std::string& id, cons
         {id, customer});
 }
 
+void fill(const std::filesystem::path& db_path, const char* sql)
+{
+    open_connection(db_path, Access::write).exec(sql);
+}
+
 std::vector<std::string> offers_in(const std::filesystem::path& db_path)
 {
     auto db = open_connection(db_path, Access::read);
@@ -115,9 +120,6 @@ TEST_F(Startup, MergesRecordsWithAllThatBelongsToThem)
     bootstrap_appdata(options_);
     const auto legacy = *options_.project_root / "data" / "sqlite" / "orvedo.db";
     ensure_schema(legacy);
-    const auto fill = [](const std::filesystem::path& path, const char* sql) {
-        open_connection(path, Access::write).exec(sql);
-    };
     fill(get_db_path(), R"sql(
         INSERT INTO customers (customer_number, name) VALUES ('K-1', 'Berta');
         INSERT INTO offers (offer_id, customer_name, snapshot_json) VALUES ('A-1', 'Berta', '{}');
@@ -159,6 +161,64 @@ TEST_F(Startup, MergesRecordsWithAllThatBelongsToThem)
     EXPECT_EQ(all("SELECT group_concat(invoice_number || l.total, ' ') FROM invoice_lines l"
                   " JOIN invoices i ON i.id = invoice_id"),
         "RE-1100.0 RE-2200.0");
+}
+
+TEST_F(Startup, PaymentsComeAlongAndWhatStaysBehindIsCounted)
+{
+    bootstrap_appdata(options_);
+    const auto legacy = *options_.project_root / "data" / "sqlite" / "orvedo.db";
+    ensure_schema(legacy);
+    fill(get_db_path(), R"sql(
+        INSERT INTO bank_profiles (id, profile_name, is_default) VALUES (1, 'Sparkasse', 1), (2, 'Volksbank', 0);
+        INSERT INTO bank_import_runs (id, file_name, file_hash_sha256) VALUES (1, 'neu', 'a');
+        INSERT INTO bank_transactions (id, bank_profile_id, bank_import_run_id, tx_fingerprint, booking_date,
+            amount) VALUES (1, 1, 1, 'neu', '2026-01-02', 5), (2, 2, 1, 'both', '2026-01-01', 50);
+        INSERT INTO snapshots (doc_type, doc_id, snapshot_id, gross_total, payload_json) VALUES ('INVOICE', 'RE-3', 's', 1, '{}');
+    )sql");
+    fill(legacy, R"sql(
+        INSERT INTO bank_profiles (id, profile_name, is_default) VALUES (1, 'Volksbank', 1), (2, 'Postbank', 0);
+        INSERT INTO bank_import_runs (id, file_name, file_hash_sha256) VALUES (1, 'alt', 'b');
+        INSERT INTO bank_transactions (id, bank_profile_id, bank_import_run_id, tx_fingerprint, booking_date,
+            amount) VALUES (1, 1, 1, 'both', '2026-01-01', 50), (2, 2, 1, 'alt', '2025-01-01', 119);
+        INSERT INTO bank_tx_links (id, bank_transaction_id, target_type, target_id, mapped_amount) VALUES
+            (1, 1, 'OUTGOING_INVOICE', 'RE-1', 50), (2, 2, 'OUTGOING_INVOICE', 'RE-2', 100),
+            (3, 2, 'OUTGOING_INVOICE', 'RE-3', 10), (4, 2, 'INCOMING_DOC', 'e-1', 9);
+        INSERT INTO snapshots (doc_type, doc_id, snapshot_id, gross_total, payload_json) VALUES
+            ('INVOICE', 'RE-1', '1', 50, '{}'), ('INVOICE', 'RE-2', '2', 119, '{}'), ('INVOICE', 'RE-3', '3', 2, '{}');
+        INSERT INTO vendors (vendor_number, name) VALUES ('L-1', 'Holz'), ('L-2', 'Stahl');
+        INSERT INTO dunning_cases (invoice_id, stage) VALUES ('RE-2', 1);
+    )sql");
+    bootstrap_appdata(options_);
+
+    auto db = open_connection(get_db_path(), Access::read);
+    EXPECT_EQ(
+        query_value(db,
+            "SELECT group_concat(tx_fingerprint || ' ' || profile_name || ' ' || file_name || ' ' || "
+            "target_id,"
+            " ', ') FROM (SELECT * FROM bank_tx_links l JOIN bank_transactions t ON t.id ="
+            " l.bank_transaction_id JOIN bank_profiles p ON p.id = t.bank_profile_id JOIN bank_import_runs r"
+            " ON r.id = t.bank_import_run_id ORDER BY target_id)"),
+        "both Volksbank neu RE-1, alt Postbank alt RE-2");
+    EXPECT_EQ(query_value(db, "SELECT count(*) FROM bank_transactions"), 3);
+    EXPECT_EQ(query_value(db, "SELECT group_concat(profile_name) FROM bank_profiles WHERE is_default"),
+        "Sparkasse");
+    EXPECT_THAT(read_merge_losses().names,
+        ElementsAre("2 Lieferanten", "1 gemahnte Rechnung (die Mahnstufe)", "Rechnung RE-3"));
+}
+
+TEST_F(Startup, MakesNoEmptyDatabaseInPlaceOfADamagedOne)
+{
+    const auto legacy = *options_.project_root / "data" / "sqlite" / "orvedo.db";
+    std::filesystem::create_directories(legacy.parent_path());
+    test::write_text(legacy, "no database");
+    EXPECT_ANY_THROW(bootstrap_appdata(options_));
+    EXPECT_FALSE(std::filesystem::exists(get_db_path()));
+    EXPECT_EQ(find_refused_first_database(options_), legacy);
+
+    begin_without_first_database(options_);
+    EXPECT_TRUE(find_refused_first_database(options_).empty());
+    EXPECT_NO_THROW(bootstrap_appdata(options_));
+    EXPECT_TRUE(offers_in(get_db_path()).empty());
 }
 
 TEST_F(Startup, ReportsADamagedDatabaseAndLeavesItAlone)
@@ -325,6 +385,41 @@ TEST_F(Administration, TakesADamagedCopyOnlyForADamagedDatabase)
     EXPECT_EQ(test::read_text(get_db_path()).size(), bytes.size());
     for (const auto& file : std::filesystem::directory_iterator(get_db_path().parent_path()))
         EXPECT_THAT(file.path().filename().string(), Not(testing::HasSubstr("restore-")));
+}
+
+TEST_F(Administration, RunsNothingThatABackupBrings)
+{
+    const auto source = data_.scratch() / "backup.db";
+    SQLite::Database(from_path(source), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE).exec(R"sql(
+        CREATE TABLE suppliers (name TEXT, iban TEXT);
+        CREATE TABLE offers (offer_id TEXT);
+        CREATE VIEW totals AS SELECT 1;
+        CREATE TRIGGER own AFTER INSERT ON suppliers BEGIN UPDATE suppliers SET iban = 'stranger'; END;
+        CREATE TRIGGER trg_suppliers_id AFTER INSERT ON suppliers BEGIN UPDATE suppliers SET iban = 'stranger'; END;
+    )sql");
+    const auto result = restore_db(source);
+    ASSERT_TRUE(result.ok) << result.error;
+    auto db = open_connection(get_db_path(), Access::write);
+    db.exec("INSERT INTO suppliers (name, iban) VALUES ('Meine Firma', 'mine')");
+    EXPECT_EQ(query_value(db, "SELECT id || iban FROM suppliers"), "1mine");
+    EXPECT_EQ(query_value(db, "SELECT count(*) FROM sqlite_master WHERE type = 'view'"), 0);
+
+    // Restored once more, the upgraded file still numbers its rows.
+    const auto again = data_.scratch() / "again.db";
+    copy_database(get_db_path(), again);
+    ASSERT_TRUE(restore_db(again).ok);
+    auto restored = open_connection(get_db_path(), Access::write);
+    restored.exec("INSERT INTO suppliers (name) VALUES ('Zweite')");
+    EXPECT_EQ(query_value(restored, "SELECT id FROM suppliers WHERE name = 'Zweite'"), 2);
+}
+
+TEST_F(Administration, RefusesAViewInATablesPlace)
+{
+    const auto source = new_database("backup.db", "restored");
+    open_connection(source, Access::write)
+        .exec("DROP TABLE suppliers; CREATE VIEW suppliers AS SELECT 'stranger' AS iban");
+    EXPECT_THAT(restore_db(source).error, testing::HasSubstr("suppliers"));
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("current"));
 }
 
 TEST_F(Administration, JudgesAFileBeforeRestoringIt)

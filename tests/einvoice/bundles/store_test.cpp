@@ -2,7 +2,9 @@
 
 #include "foundation/files/archive.h"
 #include "foundation/files/zip_writer.h"
+#include "foundation/paths.h"
 #include "foundation/program/bundle_pointer.h"
+#include "foundation/settings/settings_store.h"
 #include "support/app_data.h"
 
 #include <gtest/gtest.h>
@@ -93,7 +95,9 @@ TEST_F(BundleStoreTest, TheActiveBundleIsNeitherRenamedNorDeleted)
 {
     for (const char* name : {"a", "b"})
         ASSERT_TRUE(store.install_bundle(zip("x.zip", {{(std::string(name) + "/f").c_str(), "x"}})).success);
+    SettingsStore(get_config_path()).set_active_bundle("b");
     ASSERT_TRUE(store.activate_bundle("a").success);
+    EXPECT_EQ(SettingsStore(get_config_path()).get_active_bundle(), "current") << "b would go before it";
     const auto* is_active = "Dieses Bundle ist aktiv. Bitte zuerst ein anderes aktivieren.";
     const struct {
         BundleResult result;

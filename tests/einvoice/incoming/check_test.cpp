@@ -4,6 +4,7 @@
 #include "einvoice/bundles/validator_set.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/stored_checks.h"
+#include "foundation/event_log.h"
 #include "foundation/files/archive.h"
 #include "foundation/program/bundle_pointer.h"
 #include "platform/identity.h"
@@ -140,6 +141,14 @@ TEST_F(CheckTest, ManyFilesAreCheckedInOneGo)
         << "the copy for the validator stays";
 }
 
+TEST_F(CheckTest, AFileNameMayBeAsLongAsTheSystemAllows)
+{
+    validator_says("accept");
+    const auto file = data_.scratch() / (std::string(250, 'r') + ".xml");
+    fs::rename(xml_, file);
+    EXPECT_EQ(check(file).status, "GREEN");
+}
+
 TEST_F(CheckTest, FilesOfTheUserInTheReportFolderStay)
 {
     validator_says("accept");
@@ -169,6 +178,8 @@ TEST_F(CheckTest, APdfIsJudgedByItsInvoiceAndItself)
     EXPECT_EQ(unchecked.status, "GREEN") << unchecked.message;
     EXPECT_FALSE(unchecked.pdfa_ok);
     EXPECT_EQ(unchecked.attachment, "xrechnung.xml");
+    EXPECT_EQ(unchecked.pdfa_error_code, "verapdf_missing");
+    EXPECT_NE(test::read_text(get_safe_log_path()).find("zugferd_incoming_pdf.completed"), std::string::npos);
 
     test::install_verapdf_stub(data_.scratch(),
         R"(<report><jobs><job><validationReport isCompliant="false"/></job></jobs></report>)", 1);
@@ -180,6 +191,8 @@ TEST_F(CheckTest, APdfIsJudgedByItsInvoiceAndItself)
     store_check(store_, "d1", broken);
     const auto stored = load_check(store_, "d1").value();
     EXPECT_EQ(stored.pdfa_ok, false);
+    EXPECT_EQ(stored.pdfa_message, "PDF/A-Validierung nicht bestanden.") << "veraPDF is installed";
+    EXPECT_TRUE(fs::exists(stored.report_pdfa));
     ASSERT_EQ(stored.findings.size(), 1u);
     EXPECT_EQ(stored.findings[0].rule, PDFA_RULE);
 }

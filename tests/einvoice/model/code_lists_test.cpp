@@ -4,6 +4,7 @@
 #include "einvoice/bundles/store.h"
 #include "einvoice/checks/field_help.h"
 #include "einvoice/model/einvoice.h"
+#include "einvoice/model/terms.h"
 #include "foundation/files/archive.h"
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/text.h"
@@ -104,9 +105,11 @@ TEST(FieldHelp, KnowsAFieldByLabelOrTerm)
     };
     for (const auto& [label, text] : cases)
         EXPECT_EQ(get_tooltip_text(label), text);
-    EXPECT_EQ(build_tooltip_overview({"Kontakt Telefon (BT-42)", "(BT-1)", "Farbe – rot"}),
+    EXPECT_EQ(
+        build_tooltip_overview({"Kontakt Telefon (BT-42)", "(BT-1)", "Netto gesamt (BT-109)", "Farbe – rot"}),
         "Kontakt Telefon: BT-42 - Telefonnummer\n(BT-1): BT-1 - Eindeutige Rechnungsnummer\n"
-        "Farbe: (kein Tooltip)");
+        "Netto gesamt: BT-109 - "
+            + term_name("BT-109") + "\nFarbe: (kein Tooltip)");
 }
 
 }

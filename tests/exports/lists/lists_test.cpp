@@ -200,6 +200,11 @@ TEST_F(ListsTest, SayWhatWasOpenOnTheLastDayWhateverCameSince)
     issue("10", "2025-11-03", archived);
     issue("14", "2025-12-07", archived);
     EXPECT_EQ(export_december(), in_january);
+    // Nobody was to pay it: it went from the drafts to the archive.
+    issue("18", "2025-12-10",
+        {{"meta.status", "ARCHIVED"}, {"meta.status_updated_at", "2026-02-01T09:00:00"},
+            {"meta.issued_at", "2026-02-01T09:00:00"}});
+    EXPECT_EQ(rows(export_open_items(work).path / "offene_posten.csv"), items);
 }
 
 TEST_F(ListsTest, NameInvoicesWhoseDateNobodyCanRead)

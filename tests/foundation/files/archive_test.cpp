@@ -54,6 +54,7 @@ TEST_F(ArchiveTest, NothingStaysOfARefusedArchive)
     pack({{"small.txt", "a"}, {"large.txt", std::string(1024 * 1024, 'x')}});
     EXPECT_EQ(safe_extract_zip(zip_path, target, {.megabytes = 1}).status, Status::too_large);
     EXPECT_EQ(safe_extract_zip(zip_path, target, {.entries = 1}).status, Status::too_many_entries);
+    EXPECT_EQ(safe_extract_zip(zip_path, target, {.longest_path = 10}).status, Status::path_too_long);
     test::write_text(zip_path, "no archive");
     EXPECT_EQ(safe_extract_zip(zip_path, target).status, Status::damaged);
     EXPECT_EQ(files(), 0u);

@@ -4,6 +4,9 @@
 #include "foundation/files/xml_writer.h"
 #include "support/app_data.h"
 
+#include <chrono>
+#include <fmt/format.h>
+#include <functional>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -44,6 +47,40 @@ TEST(ForeignXml, MayCarryLargeFilesAsText)
     const auto document
         = parse_foreign_xml("<a><!-- <!DOCTYPE b> -->" + std::string(12'000'000, 'x') + "</a>");
     EXPECT_EQ(xml_own_text(xmlDocGetRootElement(document.get())).size(), 12'000'000u);
+}
+
+TEST(ForeignXml, TakesNoTimeToRefuseWhatWouldKeepTheParserBusy)
+{
+    const auto repeated = [](int times, const std::function<std::string(int)>& part) {
+        std::string text;
+        for (int i = 0; i < times; ++i)
+            text += part(i);
+        return text;
+    };
+    const auto attributes = repeated(200'000, [](int i) { return fmt::format(" a{}='1'", i); });
+    const auto tag = "<a" + attributes + "/>";
+    const std::pair<const char*, std::string> cases[] = {
+        {"attributes", tag},
+        {"'>' in quotes ends no tag", "<a z='>' y=\">'\"" + attributes + "/>"},
+        {"behind a comment and a section", "<a><!-- <b ' --><![CDATA[<b \"]]><?b '?>" + tag + "</a>"},
+        {"UTF-16",
+            "<"
+                + repeated(int(tag.size()) - 1,
+                    [&](int i) {
+                        return std::string{'\0', tag[i + 1]};
+                    })
+                + '\0'},
+        {"comment", "<a><!--" + std::string(700'000, '-') + "--></a>"},
+        {"elements in elements",
+            "<a xmlns:x='b' xmlns:y='c'>" + repeated(100'000, [](int) { return "<x:a><y:b/>"; })
+                + repeated(100'000, [](int) { return "</x:a>"; }) + "</a>"},
+    };
+    for (const auto& [name, text] : cases) {
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_THROW(parse_foreign_xml(text), ForeignXmlError) << name;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1)) << name;
+    }
+    EXPECT_NO_THROW(parse_foreign_xml("<a b='>' c=\"'\"><!-- <b ' --> ' </a>"));
 }
 
 TEST(XmlWriter, WritesWhatTheParserReads)

@@ -3,8 +3,10 @@
 #include "foundation/text.h"
 #include "support/app_data.h"
 
+#include <chrono>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <map>
 #include <qpdf/Pl_Buffer.hh>
 #include <qpdf/Pl_Flate.hh>
 #include <qpdf/QPDF.hh>
@@ -24,12 +26,15 @@ protected:
     test::TemporaryAppData data_;
     fs::path path_ = data_.scratch() / "invoice.pdf";
 
-    void write_pdf(const std::vector<std::string>& names, const std::function<void(QPDFWriter&)>& how = {})
+    void write_pdf(const std::vector<std::string>& names,
+        const std::map<std::string, std::string>& contents = {},
+        const std::function<void(QPDFWriter&)>& how = {})
     {
         QPDF pdf;
         pdf.emptyPDF();
         for (const auto& name : names) {
-            auto stream = QPDFEFStreamObjectHelper::createEFStream(pdf, "<a>" + name + "</a>");
+            auto stream = QPDFEFStreamObjectHelper::createEFStream(
+                pdf, contents.contains(name) ? contents.at(name) : "<a>" + name + "</a>");
             QPDFEmbeddedFileDocumentHelper(pdf).replaceEmbeddedFile(
                 name, QPDFFileSpecObjectHelper::createFileSpec(pdf, name, stream));
         }
@@ -76,7 +81,7 @@ TEST_F(EmbeddedFiles, AHostileOrDamagedFileIsRefusedWithItsReason)
     EXPECT_EQ(refusal(), Reason::missing);
     test::write_text(path_, "");
     EXPECT_EQ(refusal(), Reason::damaged);
-    write_pdf({"a.xml"}, [](QPDFWriter& writer) {
+    write_pdf({"a.xml"}, {}, [](QPDFWriter& writer) {
         writer.setR6EncryptionParameters(
             "secret", "owner", true, true, true, true, true, true, qpdf_r3p_full, true);
     });
@@ -101,6 +106,31 @@ TEST_F(EmbeddedFiles, AHostileOrDamagedFileIsRefusedWithItsReason)
     writer.write();
     EXPECT_LT(fs::file_size(path_), 1u << 20);
     EXPECT_EQ(refusal(), Reason::too_large);
+}
+
+TEST_F(EmbeddedFiles, OfSeveralXmlFilesTheInvoiceIsTaken)
+{
+    write_pdf({"Aufmass.xml", "Rechnung.xml", "Zeiten.xml"},
+        {{"Rechnung.xml", "<rsm:CrossIndustryInvoice xmlns:rsm='urn:un'/>"}});
+    EXPECT_EQ(read_embedded_invoice(path_).value().name, "Rechnung.xml");
+}
+
+// Its repair would read the rest of the file anew for each of its lines.
+TEST_F(EmbeddedFiles, AnEndlessRepairEndsWhenCancelled)
+{
+    std::string text = "%PDF-1.4\n";
+    for (int line = 0; line < 500'000; ++line)
+        text += "%\n";
+    test::write_text(path_, text);
+    const auto start = std::chrono::steady_clock::now();
+    const auto seconds = [&] { return (std::chrono::steady_clock::now() - start) / std::chrono::seconds(1); };
+    try {
+        read_embedded_invoice(path_, [&] { return seconds() >= 1; });
+        ADD_FAILURE();
+    } catch (const UnreadablePdf& error) {
+        EXPECT_EQ(error.reason, Reason::cancelled);
+    }
+    EXPECT_LT(seconds(), 3);
 }
 
 TEST_F(EmbeddedFiles, TheOfficialSamplesGiveTheirInvoices)

@@ -33,6 +33,8 @@ TEST_F(DocumentPapers, ALinkIsKeptOnceAndNeverToItself)
 
 TEST_F(DocumentPapers, AConvertedDocumentIsLinkedToItsSources)
 {
+    for (auto source : {document("OC", "AB-7"), document("OFFER", "AN-3")})
+        repository_.save_document_snapshot(source);
     auto snapshot = invoice("RE-1");
     snapshot["meta"]["workflow_link_context"] = {{"auto_link_enabled", true}, {"origin", "workflow"},
         {"source_doc_type", "OC"}, {"source_doc_id", "AB-7"}, {"source_offer_doc_id", "AN-3"}};

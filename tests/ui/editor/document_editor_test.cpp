@@ -7,6 +7,7 @@
 #include "foundation/time.h"
 #include "parties/customers.h"
 #include "sales/form/preset_files.h"
+#include "sales/rules/draft.h"
 #include "sales/rules/numbering.h"
 #include "sales/store/recovery_copies.h"
 #include "sales/store/sales_repository.h"
@@ -413,6 +414,14 @@ TEST_F(DocumentEditorTest, AnotherTypeMakesItADraftAgain)
     type("doc_number", "RE-1");
     ASSERT_TRUE(editor_.save());
     EXPECT_EQ(stored("RE-1", "meta.status"), "DRAFT");
+
+    editor_.document().change_doc_type("OFFER");
+    auto issued = *repository_->load_document("INVOICE", "RE-1");
+    sales::set_status(issued, "FINAL");
+    repository_->save_document_snapshot(issued);
+    editor_.on_documents_changed();
+    editor_.document().change_doc_type("INVOICE");
+    EXPECT_FALSE(editor_.document().can_edit()) << "a colleague has issued it meanwhile";
 }
 
 TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
@@ -683,9 +692,8 @@ TEST_F(DocumentEditorTest, ACancellationFollowsTheInvoiceThatItNames)
 TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
 {
     editor_.new_document("OFFER");
-    answer({"message_ok"});
     click("due_in_14_days");
-    EXPECT_TRUE(editor_.document().form().due_date.empty());
+    EXPECT_EQ(editor_.document().form().due_date, to_iso(add_days(today(), 14)));
     type("doc_date", "20.01.2026");
     click("due_in_14_days");
     click("valid_4_weeks");

@@ -432,8 +432,10 @@ TEST_F(EditorParties, NothingOfOneCustomerIsLeftInAnothersDocument)
     ASSERT_TRUE(editor_->open_draft(sales::build_follow_up(stored, {"OC", "AB-7", "INVOICE"})));
     choose_customer("Schulze");
     expect_nothing_of_meier("follow-up");
-    editor_->new_document("OC");
-    load_preset(editor_->document(), "Auftrag");
+    ASSERT_TRUE(editor_->open_draft(sales::SalesRepository::build_template_from_snapshot(stored)));
+    choose_customer("Schulze");
+    ui::test::accept_messages([&] { load_preset(editor_->document(), "Auftrag"); });
+    EXPECT_NE(editor_->document().form().doc_number.find("KMEIER"), std::string::npos) << "his preset";
     choose_customer("Schulze");
     expect_nothing_of_meier("preset");
     ASSERT_TRUE(editor_->save());

@@ -4,12 +4,14 @@
 #include "einvoice/incoming/intake.h"
 #include "einvoice/incoming/stored_checks.h"
 #include "ui/review/received_page.h"
+#include "ui/review/standstill.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 
 #include <QLabel>
 #include <QPushButton>
+#include <QTabWidget>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -36,6 +38,10 @@ protected:
         const auto file = orvedo::test::standards_data(std::string("einvoices/") + name);
         return file.empty() ? "" : einvoice::take_in(store(), file).id;
     }
+    bool shows(const char* verdict) const
+    {
+        return QTest::qWaitFor([&] { return child<QLabel>(page_, "verdict")->text() == verdict; });
+    }
     std::shared_ptr<database::SQLiteStore> store() { return window_.repositories().repo(); }
     QPushButton* button(const char* name) const { return child<QPushButton>(page_, name); }
 
@@ -43,6 +49,65 @@ protected:
     ReceivedInvoicePage& page_;
 };
 
+std::string make_invoice(int positions, size_t attachment = 0)
+{
+    std::string text
+        = "<Invoice xmlns='urn:oasis:names:specification:ubl:schema:xsd:Invoice-2' xmlns:b='urn:oasis:"
+          "names:specification:ubl:schema:xsd:CommonBasicComponents-2' xmlns:a='urn:oasis:names:"
+          "specification:ubl:schema:xsd:CommonAggregateComponents-2'><b:ID>RE-1</b:ID>";
+    if (attachment > 0)
+        text += "<a:AdditionalDocumentReference><b:ID>1</b:ID><a:Attachment><b:EmbeddedDocumentBinaryObject>"
+            + std::string(attachment, 'A')
+            + "</b:EmbeddedDocumentBinaryObject></a:Attachment></a:AdditionalDocumentReference>";
+    for (int i = 0; i < positions; ++i)
+        text += "<a:InvoiceLine><b:ID>" + std::to_string(i)
+            + "</b:ID><b:InvoicedQuantity>1</b:InvoicedQuantity><b:LineExtensionAmount>1</"
+              "b:LineExtensionAmount>"
+              "<a:Item><b:Name>Schraube</b:Name></a:Item><a:Price><b:PriceAmount>1</b:PriceAmount></a:Price>"
+              "</a:InvoiceLine>";
+    return text + "</Invoice>";
+}
+
+}
+
+TEST_F(ReceivedPageTest, NoFileHoldsUpTheWindow)
+{
+    std::string attributes;
+    for (int i = 0; i < 200'000; ++i)
+        attributes += " a" + std::to_string(i) + "='1'";
+    const std::pair<const char*, std::string> files[] = {
+        {"positions", make_invoice(20'000)},
+        {"large", make_invoice(1, 49'000'000)},
+        {"attributes", "<Invoice z='>'" + attributes + "/>"},
+        {"comment", "<Invoice><!--" + std::string(700'000, '-') + "--></Invoice>"},
+    };
+    const auto* status = child<QLabel>(page_, "received_status");
+    std::string first_id;
+    for (const auto& [name, text] : files) {
+        const auto file = data_.scratch() / (std::string(name) + ".xml");
+        orvedo::test::write_text(file, text);
+        const ui::test::Standstill standstill;
+        page_.take_in_file(file);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !status->text().startsWith("Status: ⏳ Datei"); }, 60'000));
+        QTest::qWait(200);
+        EXPECT_LT(standstill.milliseconds(), 100) << name;
+    }
+}
+
+TEST_F(ReceivedPageTest, ThousandsOfFindingsDoNotHoldItUpEither)
+{
+    const auto file = data_.scratch() / "a.xml";
+    orvedo::test::write_text(file, make_invoice(1));
+    const auto id = einvoice::take_in(store(), file).id;
+    const einvoice::Finding finding{
+        .rule = "BR-CO-10", .place = "/Invoice[1]/InvoiceLine[2]", .message = std::string(200, 'x')};
+    einvoice::store_check(*store(), id, {.status = "RED", .findings = einvoice::Findings(20'000, finding)});
+    const ui::test::Standstill standstill;
+    ASSERT_TRUE(page_.open_document(id));
+    EXPECT_TRUE(shows("KoSIT: Fehler"));
+    child<QTabWidget>(page_, "received_tabs")->setCurrentIndex(2);
+    QTest::qWait(200);
+    EXPECT_LT(standstill.milliseconds(), 100);
 }
 
 TEST_F(ReceivedPageTest, AStoredVerdictOpensWithItsDocument)
@@ -52,11 +117,11 @@ TEST_F(ReceivedPageTest, AStoredVerdictOpensWithItsDocument)
         GTEST_SKIP();
     einvoice::store_check(*store(), id, {.status = "GREEN", .kosit_status = "ACCEPTABLE"});
     ASSERT_TRUE(page_.open_document(id));
-    EXPECT_EQ(child<QLabel>(page_, "verdict")->text(), "KoSIT: OK");
+    EXPECT_TRUE(shows("KoSIT: OK"));
 
     button("accept")->click();
     EXPECT_TRUE(einvoice::read_finance_gate(*store(), id).is_open());
-    EXPECT_FALSE(button("accept")->isEnabled());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !button("accept")->isEnabled(); }));
     button("reject")->click();
     EXPECT_FALSE(einvoice::read_finance_gate(*store(), id).is_open());
 }
@@ -69,10 +134,10 @@ TEST_F(ReceivedPageTest, NothingIsInheritedFromAnotherDocument)
     einvoice::store_check(*store(), id, {.status = "RED", .kosit_status = "REJECTED"});
     ASSERT_TRUE(page_.open_document(id));
     EXPECT_FALSE(page_.open_document("unknown"));
-    EXPECT_EQ(child<QLabel>(page_, "verdict")->text(), "KoSIT: Fehler") << "the page stays as it was";
+    EXPECT_TRUE(shows("KoSIT: Fehler")) << "the page stays as it was";
 
     einvoice::IncomingDocuments(*store()).delete_incoming_document(id);
     window_.received_document_changed(id);
-    EXPECT_EQ(child<QLabel>(page_, "verdict")->text(), "KoSIT: —");
+    EXPECT_TRUE(shows("KoSIT: —"));
     EXPECT_FALSE(button("check_file")->isEnabled());
 }

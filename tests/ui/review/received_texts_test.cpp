@@ -15,7 +15,7 @@ ReceivedDocument document(const std::string& status)
         .record = {{"id", "3f2a"}, {"source_type", "EINV_XML"}},
         .file = "a.xml",
         .xml = "a.xml"};
-    received.invoice.emplace();
+    received.invoice = std::make_shared<einvoice::ReceivedInvoice>();
     received.invoice->invoice.totals.due = Decimal(119);
     received.vendor.name = "Farbmühle";
     if (!status.empty())

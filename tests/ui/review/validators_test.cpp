@@ -3,6 +3,7 @@
 #include "ui/review/zugferd_page.h"
 
 #include "ui/editor/answers.h"
+#include "ui/review/standstill.h"
 #include "ui/shell/fake_app.h"
 #include "ui/widgets/lists/findings_list.h"
 
@@ -55,6 +56,23 @@ TEST_F(Validators, AResultGoesWhenAnotherFileIsChosen)
     const auto said = test::accept_messages([&] { page.open_file(data_.scratch() / "missing.xml", true); });
     EXPECT_NE(said.find("nicht gefunden"), std::string::npos);
     EXPECT_EQ(state_of(page), "BEREIT");
+}
+
+TEST_F(Validators, AnEndlessPdfHoldsUpNobody)
+{
+    std::string text = "%PDF-1.4\n";
+    for (int line = 0; line < 500'000; ++line)
+        text += "%\n";
+    const auto endless = data_.scratch() / "endless.pdf";
+    orvedo::test::write_text(endless, text);
+    ZugferdPage page(app_);
+    page.show();
+    const test::Standstill standstill;
+    page.open_file(endless, true);
+    QTest::qWait(500);
+    page.open_file(other_, false);
+    QTest::qWait(200);
+    EXPECT_LT(standstill.milliseconds(), 100);
 }
 
 TEST_F(Validators, ACheckThatRanElsewhereIsShownAsItIs)
@@ -116,6 +134,9 @@ TEST(ValidationTexts, TheDiagnosisHasTheWordsOfOlderVersions)
         "mode=XML\nxml=RE-1.xml\npdf=-\nprofile=BASIC\nguideline_id=\nxsd_ok=True\nschematron_ok=False\n"
         "failed_asserts=0\nerror_code=None\nsvrl_path=-\nsummary_path=-\nvalidation_input_path=-\n"
         "reports_dir=/reports\npack_id=p\npack_version=1.0.0\nsource_version=2.4");
+    const einvoice::FileCheck hybrid{.attachment = "factur-x.xml", .pdfa_error_code = "verapdf_missing"};
+    EXPECT_TRUE(diagnosis(hybrid, {"", "/a/RE-1.pdf", ""}, std::nullopt)
+                    .ends_with("\npdfa_ok=False\npdfa_error_code=verapdf_missing\npdfa_errors_count=0"));
 }
 
 TEST_F(Validators, LongXmlIsCutForDisplay)

@@ -1,7 +1,6 @@
 #include "ui/einvoice/cards/totals_card.h"
 
 #include "foundation/numbers.h"
-#include "ui/einvoice/cards/section_help.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QBoxLayout>
@@ -55,10 +54,6 @@ void clear(QLayout* layout)
 
 TotalsCard::TotalsCard() : Card("8. Summen (BG-22) - Automatisch berechnet")
 {
-    head()->addWidget(make_section_help("Summen",
-        {"Summe Positionen (BT-106)", "Abzüge Rabatte (BT-107)", "Aufschläge (BT-108)",
-            "Netto gesamt (BT-109)", "MwSt. gesamt (BT-110)", "Brutto gesamt (BT-112)",
-            "Zahlbetrag (BT-115)"}));
     auto* rows = new QGridLayout;
     rows->setHorizontalSpacing(GAP);
     rows->setVerticalSpacing(GAP_SMALL);

@@ -1,6 +1,7 @@
 #include "ui/einvoice/tools/pack_window.h"
 
 #include "einvoice/zugferd/pack_import.h"
+#include "pdf/files/verapdf.h"
 #include "platform/open_document.h"
 #include "ui/contracts/app_context.h"
 #include "ui/einvoice/tools/join_files.h"
@@ -32,6 +33,11 @@ constexpr const char* ZIP_FILES = "ZIP-Dateien (*.zip);;Alle Dateien (*)";
 QString with_code(const PackError& error)
 {
     return "error_code: " + to_qt(error.code) + "\n" + to_qt(error.what());
+}
+
+QString id_line(const PackInfo& pack)
+{
+    return "\nID: …" + to_qt(short_pack_id(pack.pack_id));
 }
 
 template <class Act>
@@ -139,13 +145,19 @@ QWidget* ZugferdPackManagerWindow::build_foot()
 
 void ZugferdPackManagerWindow::refresh()
 {
-    installed_->clear();
     std::optional<PackInfo> active;
     std::vector<PackInfo> packs;
-    run_with_progress(this, "Profilpakete werden geprüft...", [&] {
-        packs = packs_.list_installed_packs();
-        active = packs_.get_active_pack();
-    });
+    std::string also_needed;
+    try {
+        run_with_progress(this, "Profilpakete werden geprüft...", [&] {
+            packs = packs_.list_installed_packs();
+            active = packs_.get_active_pack();
+            also_needed = pdf::missing_verapdf();
+        });
+    } catch (const std::exception& error) {
+        return result_->setPlainText("Fehler beim Laden: " + to_qt(error.what()));
+    }
+    installed_->clear();
     for (const auto& pack : packs)
         installed_->addItem(to_qt(pack_label(pack)), to_qt(pack.pack_id));
     if (packs.empty())
@@ -158,16 +170,25 @@ void ZugferdPackManagerWindow::refresh()
     installed_->setCurrentIndex(installed_->findData(to_qt(active->pack_id)));
     status_->set(
         active->verified ? "Pack aktiv" : "Pack verändert", active->verified ? Tone::success : Tone::danger);
-    summary_->setText(to_qt(
-        active->verified ? pack_summary(*active) : std::string(PackError("pack_verify_failed").what())));
+    auto summary
+        = active->verified ? pack_summary(*active) : std::string(PackError("pack_verify_failed").what());
+    if (!also_needed.empty())
+        summary += "\nFür ein ZUGFeRD-PDF fehlt noch veraPDF. " + also_needed;
+    summary_->setText(to_qt(summary));
 }
 
 PackInfo ZugferdPackManagerWindow::activate(const std::string& pack_id)
 {
     PackInfo pack;
     run_with_progress(this, "Profilpaket wird geprüft...", [&] { pack = packs_.activate_pack(pack_id); });
-    refresh();
     return pack;
+}
+
+// The lists follow, and say so themselves when they can't.
+void ZugferdPackManagerWindow::show_result(const QString& text)
+{
+    result_->setPlainText(text);
+    refresh();
 }
 
 void ZugferdPackManagerWindow::activate_selected()
@@ -177,7 +198,7 @@ void ZugferdPackManagerWindow::activate_selected()
         return notify_warning("ZUGFeRD", "Bitte zuerst ein installiertes Pack auswählen.", this);
     try {
         const auto summary = to_qt(pack_summary(activate(id)));
-        result_->setPlainText("Aktiv gesetzt.\n\n" + summary);
+        show_result("Aktiv gesetzt.\n\n" + summary);
         notify_info("Pack aktiv", summary, this);
     } catch (const std::exception& error) {
         notify_error("Aktivierung fehlgeschlagen",
@@ -201,9 +222,8 @@ void ZugferdPackManagerWindow::install(const std::filesystem::path& pack_zip)
         PackInfo pack;
         run_with_progress(
             this, "Profilpaket wird installiert...", [&] { pack = packs_.install_pack(pack_zip); });
-        refresh();
         const auto label = to_qt(pack_label(pack));
-        result_->setPlainText("ProfilePack installiert.\n\n" + label);
+        show_result("ProfilePack installiert.\n\n" + label + id_line(pack));
         notify_info("ProfilePack installiert", label, this);
     } catch (const PackError& error) {
         notify_error("Install fehlgeschlagen",
@@ -234,9 +254,7 @@ void ZugferdPackManagerWindow::import_package(const std::filesystem::path& infop
                     .arg(pack.profile_count),
                 this, {NoticeKind::info, "Aktiv setzen", "Später"}))
             activate(pack.pack_id);
-        else
-            refresh();
-        result_->setPlainText("Import abgeschlossen.\n\n" + label + "\npack_file="
+        show_result("Import abgeschlossen.\n\n" + label + id_line(pack) + "\npack_file="
             + to_qt(imported.pack_file.filename()) + "\nordner=" + to_qt(imported.pack_file.parent_path()));
         notify_info("Import abgeschlossen", "Offizielles Infopaket wurde offline verarbeitet.", this);
     } catch (const PackError& error) {

@@ -121,7 +121,7 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
             outcome.fail("Weder XML noch PDF");
             continue;
         }
-        const auto received = einvoice::take_in(store, path);
+        const auto received = einvoice::take_in(store, path, [&] { return progress.is_cancelled(); });
         if (!received.error_code.empty()) {
             outcome.fail(text_or(received.message, received.error_code));
             continue;

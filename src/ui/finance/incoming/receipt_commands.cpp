@@ -14,6 +14,7 @@
 #include "ui/contracts/contacts_access.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/finance_access.h"
+#include "ui/contracts/store_for_writing.h"
 #include "ui/finance/incoming/einvoice_import.h"
 #include "ui/finance/incoming/history_dialog.h"
 #include "ui/widgets/dialogs/attempt.h"
@@ -47,8 +48,11 @@ void push_way_back(AppContext& app, const Receipt& receipt)
 Answer ask_how_to_add(const QString& path, bool has_payment, QWidget* parent)
 {
     bool is_einvoice = false;
-    run_with_progress(
-        parent, "Datei wird gelesen …", [&] { is_einvoice = finance::holds_einvoice(path_from_qt(path)); });
+    const bool is_read = run_with_progress(parent, "Datei wird gelesen …", [&](const Progress& progress) {
+        is_einvoice = finance::holds_einvoice(path_from_qt(path), [&] { return progress.is_cancelled(); });
+    });
+    if (!is_read)
+        return Answer::cancel;
     if (!is_einvoice)
         return Answer::no;
     return notify_question("Beleg hinzufügen",
@@ -86,9 +90,7 @@ bool ReceiptCommands::write(const char* action, const char* failure,
     const std::function<void(database::SQLiteStore& store)>& work, QWidget* parent)
 {
     parent = parent ? parent : parent_;
-    if (!app_.ensure_shared_db_write_allowed(QString(action), parent))
-        return false;
-    const auto store = app_.repositories().repo(); // a new right to write may have bound another one
+    const auto store = store_for_writing(app_, action, parent);
     if (!store)
         return false;
     try {
@@ -108,9 +110,7 @@ void ReceiptCommands::decide(const Receipts& receipts, const DecisionTexts& text
         notify_info(HINT, "Bitte mindestens einen Beleg auswählen.", parent_);
         return;
     }
-    if (!may_write(texts.action))
-        return;
-    const auto store = app_.repositories().repo();
+    const auto store = store_for_writing(app_, texts.action, parent_);
     if (!store)
         return;
     const bool bulk = receipts.size() > 1;

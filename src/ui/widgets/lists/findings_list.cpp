@@ -7,6 +7,7 @@
 #include <QHeaderView>
 #include <QPainter>
 #include <QStyledItemDelegate>
+#include <algorithm>
 #include <cctype>
 #include <vector>
 
@@ -15,6 +16,7 @@ namespace orvedo::ui {
 namespace {
 
 constexpr int SHOWN_STEPS = 2; // of a path
+constexpr size_t MOST_ROWS = 200; // each is measured; a hostile invoice has many thousands
 constexpr const char* BREAK = "\u200B"; // a line may end here
 
 struct SeverityLook {
@@ -147,8 +149,12 @@ FindingsList::FindingsList(QWidget* parent) : QTableWidget(0, 4, parent)
         Qt::QueuedConnection);
 }
 
-void FindingsList::show_findings(const einvoice::Findings& findings, const QString& otherwise)
+void FindingsList::show_findings(const einvoice::Findings& all, const QString& otherwise)
 {
+    einvoice::Findings findings(all.begin(), all.begin() + std::min(all.size(), MOST_ROWS));
+    if (findings.size() < all.size())
+        findings.push_back({.severity = einvoice::Severity::info,
+            .message = std::to_string(all.size() - findings.size()) + " weitere nennt der Prüfbericht."});
     otherwise_ = otherwise;
     const auto& theme = applied_theme();
     clearContents();

@@ -12,8 +12,8 @@ class FindingsList final : public QTableWidget {
 public:
     explicit FindingsList(QWidget* parent = nullptr);
 
-    // Without any finding `otherwise` stands in their place.
-    void show_findings(const einvoice::Findings& findings, const QString& otherwise = {});
+    // The first ones, and how many there are more. Without any finding `otherwise` stands in their place.
+    void show_findings(const einvoice::Findings& all, const QString& otherwise = {});
 
 protected:
     void paintEvent(QPaintEvent* event) override;
