@@ -430,12 +430,14 @@ void CompanyActions::show_stored(const parties::Company& stored, bool is_in_pres
 // start shows must have the new one. False when it is another company.
 bool CompanyActions::has_new_name(const std::string& former, const std::string& name)
 {
+    if (former.empty() || equals_ignoring_case(former, name))
+        return false;
     const bool is_start_profile = start_profile_.name() == former && !presets_.find({.name = former});
     const bool is_in_presets = std::ranges::any_of(presets_.entries(), [&](const auto& entry) {
         const auto preset = presets_.find(entry.key);
         return preset && has_name(sales::company_from_preset(*preset), former);
     });
-    if (former.empty() || !(is_start_profile || is_in_presets)
+    if (!(is_start_profile || is_in_presets)
         || !notify_confirm("Neuer Name?",
             to_qt("Heißt „" + former + "“ jetzt „" + name
                 + "“?\n\nMit „Ja“ gilt der neue Name auch im Preset und nach dem nächsten Start."),
