@@ -705,7 +705,10 @@ TEST_F(MasterData, ANewAccountReachesEachPresetThatHadTheFormerOne)
 TEST_F(MasterData, ARenamedCompanyIsThereAfterTheNextStart)
 {
     parties::Companies companies(*app_.store);
-    companies.upsert_company({.name = "Nord GmbH", .city = "Kiel"});
+    write_suppliers({{{"name", "Nord GmbH"}, {"city", "Kiel"}}});
+    open();
+    press("save_company", {{"message_ok"}}); // for the first time: nothing to ask
+    write_suppliers({});
     for (const bool has_preset : {false, true}) {
         if (has_preset)
             write_suppliers({{{"profile_name", "Standard"}, {"name", "Nord KG"}, {"city", "Kiel"}}});
