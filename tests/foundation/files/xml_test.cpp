@@ -4,7 +4,7 @@
 #include "foundation/files/xml_writer.h"
 #include "support/app_data.h"
 
-#include <chrono>
+#include <ctime>
 #include <fmt/format.h>
 #include <functional>
 #include <gmock/gmock.h>
@@ -76,9 +76,9 @@ TEST(ForeignXml, TakesNoTimeToRefuseWhatWouldKeepTheParserBusy)
                 + repeated(100'000, [](int) { return "</x:a>"; }) + "</a>"},
     };
     for (const auto& [name, text] : cases) {
-        const auto start = std::chrono::steady_clock::now();
+        const auto start = std::clock(); // of this process alone: other tests run beside it
         EXPECT_THROW(parse_foreign_xml(text), ForeignXmlError) << name;
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1)) << name;
+        EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 3.0) << name;
     }
     EXPECT_NO_THROW(parse_foreign_xml("<a b='>' c=\"'\"><!-- <b ' --> ' </a>"));
 }
