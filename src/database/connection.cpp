@@ -32,10 +32,12 @@ void back_up(SQLite::Database& from, const std::filesystem::path& path)
     while (backup.executeStep(PAGES) != SQLITE_DONE) { }
 }
 
-// A copied header still asks for a write-ahead log; without it the copy is one file.
+// A copied header still asks for a write-ahead log; without it the copy is one file. Network drives need not
+// have the shared memory that such a log is read with, unless nobody else may open the file.
 void make_self_contained(const std::filesystem::path& path)
 {
-    auto db = open_connection(path, Access::write);
+    auto db = open_file(from_path(path), SQLITE_OPEN_READWRITE, std::chrono::seconds(30));
+    db.exec("PRAGMA locking_mode=EXCLUSIVE"); // before anything is read
     query_value(db, "PRAGMA journal_mode=DELETE");
 }
 
@@ -142,7 +144,7 @@ void copy_database(const std::filesystem::path& source, const std::filesystem::p
         std::filesystem::last_write_time(part, std::filesystem::last_write_time(source));
         platform::replace_file(part, target);
     } catch (...) {
-        for (const char* ending : {"", "-journal"}) {
+        for (const char* ending : {"", "-wal", "-shm", "-journal"}) {
             std::error_code ignored;
             auto file = part;
             std::filesystem::remove(file += ending, ignored);

@@ -4,5 +4,6 @@ namespace orvedo::platform {
 
 // The heap of Windows does so by itself.
 void keep_freed_memory() { }
+void return_freed_memory() { }
 
 }

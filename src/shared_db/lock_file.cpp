@@ -74,14 +74,18 @@ LockAttempt create_now(const std::filesystem::path& path, const Json& record)
 
 }
 
-LockActor LockActor::self()
+LockActor LockActor::self(std::string user)
 {
-    return {platform::user_name(), platform::host_name(), platform::process_id(), random_uuid()};
+    return {
+        platform::user_name(), platform::host_name(), platform::process_id(), random_uuid(), std::move(user)};
 }
 
 Json LockActor::to_json() const
 {
-    return {{"os_user", os_user}, {"host", host}, {"pid", pid}, {"uuid", uuid}};
+    Json actor{{"os_user", os_user}, {"host", host}, {"pid", pid}, {"uuid", uuid}};
+    if (!user.empty())
+        actor["user"] = user;
+    return actor;
 }
 
 bool LockActor::is_same_process(const Json& actor) const
@@ -217,7 +221,8 @@ bool is_heartbeat_expired(const Json& record, int stale_minutes)
 
 std::string holder_name(const Json& record)
 {
-    const auto user = text_or(text_at(record, "actor.os_user"), "Ein Kollege");
+    const auto user
+        = text_or(text_or(text_at(record, "actor.user"), text_at(record, "actor.os_user")), "Ein Kollege");
     const auto host = text_at(record, "actor.host");
     return host.empty() ? user : user + " an " + host;
 }

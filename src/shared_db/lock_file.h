@@ -15,8 +15,9 @@ struct LockActor {
     std::string host;
     int pid = 0;
     std::string uuid;
+    std::string user; // who is logged in; empty when nobody knows
 
-    static LockActor self();
+    static LockActor self(std::string user = {});
     Json to_json() const;
     // True when the `actor` of a lock record names this process.
     bool is_same_process(const Json& actor) const;
@@ -86,7 +87,7 @@ std::optional<bool> is_holder_running(const Json& record);
 // True when the last heartbeat is older than that. A record without a readable heartbeat never expires.
 bool is_heartbeat_expired(const Json& record, int stale_minutes);
 
-// For the user: "anna an buero-2"
+// For the user: "Petra Lund an buero-2"; the account of the PC where nothing else is known.
 std::string holder_name(const Json& record);
 // "anna@buero-2 seit 2026-01-31T09:15:00Z", or "unbekannt" without a holder.
 std::string format_lock_owner(const Json& record);

@@ -63,4 +63,9 @@ void clear_login(database::AuthContext& auth)
     auth = std::move(empty);
 }
 
+std::string shown_name(const database::AuthContext& auth)
+{
+    return auth.display_name.empty() ? auth.user_name : auth.display_name;
+}
+
 }

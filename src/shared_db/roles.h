@@ -20,5 +20,7 @@ std::string get_effective_role(bool has_several_users, const database::AuthConte
 
 // Forgets the user and keeps the operating mode and the database.
 void clear_login(database::AuthContext& auth);
+// As his colleagues know him; empty without a login.
+std::string shown_name(const database::AuthContext& auth);
 
 }

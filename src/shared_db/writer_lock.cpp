@@ -82,14 +82,21 @@ bool SharedDbLockManager::is_stale(const Json& info) const
     return file_.is_expired(info.empty() ? read_lock_info() : info, stale_minutes_);
 }
 
-LockAttempt SharedDbLockManager::acquire()
+LockActor SharedDbLockManager::held_by(const std::string& user) const
 {
-    return file_.create(new_lock_record(db_path_, actor));
+    auto holder = actor;
+    holder.user = user;
+    return holder;
 }
 
-LockTakeover SharedDbLockManager::force_takeover()
+LockAttempt SharedDbLockManager::acquire(const std::string& user)
 {
-    return file_.replace([this](const Json&) { return new_lock_record(db_path_, actor); });
+    return file_.create(new_lock_record(db_path_, held_by(user)));
+}
+
+LockTakeover SharedDbLockManager::force_takeover(const std::string& user)
+{
+    return file_.replace([&](const Json&) { return new_lock_record(db_path_, held_by(user)); });
 }
 
 void SharedDbLockManager::start_heartbeat(std::function<void()> on_lost, std::chrono::milliseconds interval)

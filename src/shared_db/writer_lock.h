@@ -33,12 +33,14 @@ public:
     // Ask before each write: an administrator elsewhere may have taken the lock by force.
     Held held() const { return file_.held(); }
 
-    // Never takes an existing lock, not even a stale one.
-    LockAttempt acquire();
+    // Never takes an existing lock, not even a stale one. The user is who is logged in, for his colleagues.
+    LockAttempt acquire(const std::string& user = {});
     Held refresh() { return file_.renew(); }
+    // Another user goes on with the lock.
+    Held hand_over(const std::string& user) { return file_.renew({{"actor", held_by(user).to_json()}}); }
     // False when the lock is another's by now or its file cannot be deleted; `held` tells which.
     bool release() { return file_.remove(); }
-    LockTakeover force_takeover();
+    LockTakeover force_takeover(const std::string& user = {});
 
     // Refreshes the lock in the background. When it turns out to be lost, `on_lost` is called once, on that
     // thread, and the heartbeat ends: this workstation may not write any more.
@@ -49,6 +51,7 @@ public:
 
 private:
     struct Heartbeat;
+    LockActor held_by(const std::string& user) const;
 
     std::filesystem::path db_path_;
     int stale_minutes_;

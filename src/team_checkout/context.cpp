@@ -8,6 +8,7 @@
 #include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
+#include "shared_db/roles.h"
 
 namespace orvedo::team_checkout {
 
@@ -86,7 +87,7 @@ void recall_checkout(TeamCheckoutContext& context)
 
 TeamCheckoutLockManager TeamCheckoutContext::lock_manager() const
 {
-    return TeamCheckoutLockManager(db_path, as_int(get(state, "stale_minutes")));
+    return TeamCheckoutLockManager(db_path, as_int(get(state, "stale_minutes")), user);
 }
 
 TeamCheckoutDirtyJournalService TeamCheckoutContext::journal() const
@@ -104,6 +105,7 @@ TeamCheckoutContext resolve_runtime_context(const database::MultiUserState& stat
     if (context.mode != TEAM_CHECKOUT_MODE)
         return context;
     context.active = true;
+    context.user = shared_db::shown_name(state.auth);
     try {
         look_up(context, state);
     } catch (const std::exception& error) {

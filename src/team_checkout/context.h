@@ -19,6 +19,7 @@ struct TeamCheckoutContext {
     std::filesystem::path db_path; // of the team
     std::string configured_path; // the same as the settings name it
     std::string db_id;
+    std::string user; // who is logged in
     std::filesystem::path state_path;
     Json state = Json::object(); // as stored
     std::filesystem::path working_db_path;

@@ -23,6 +23,12 @@ bool is_same_file(const fs::path& a, const fs::path& b)
     return fs::equivalent(a, b, error) && !error;
 }
 
+void refuse_local(const fs::path& path)
+{
+    if (is_same_file(get_db_path(), path))
+        throw TeamDatabaseError("Das ist die lokale Datenbank selbst. Bitte wählen Sie einen anderen Ort.");
+}
+
 void refuse_busy(const fs::path& path)
 {
     const shared_db::SharedDbLockManager lock(path);
@@ -35,8 +41,7 @@ void refuse_busy(const fs::path& path)
 // Whoever works on a copy of it would find no way home.
 void refuse_used(const fs::path& path)
 {
-    if (is_same_file(get_db_path(), path))
-        throw TeamDatabaseError("Das ist die lokale Datenbank selbst. Bitte wählen Sie einen anderen Ort.");
+    refuse_local(path);
     refuse_busy(path);
     const auto settings = read_shared_db_settings_raw();
     if (flag_at(settings, "enabled") && is_same_file(path, expand_path(trimmed_at(settings, "db_path"))))
@@ -112,6 +117,7 @@ std::string describe(TeamDatabaseState state)
 
 std::string prepare_team_database(const fs::path& path)
 {
+    refuse_local(path);
     const auto state = look_at_team_database(path);
     if (state == TeamDatabaseState::foreign || state == TeamDatabaseState::unreachable)
         throw TeamDatabaseError(describe(state));

@@ -27,7 +27,7 @@ struct TeamDatabaseError : std::runtime_error {
 };
 
 // Creates the database, or brings one of ours up to date, and answers its id. Throws TeamDatabaseError for a
-// foreign file and for one that somebody is writing to.
+// foreign file, for this workstation's own database and for one that somebody is writing to.
 std::string prepare_team_database(const std::filesystem::path& path);
 
 struct MoveReport {

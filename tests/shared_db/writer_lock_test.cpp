@@ -136,6 +136,13 @@ TEST_F(WriterLock, NamesItsOwner)
     EXPECT_EQ(format_lock_owner({{"actor", Json::object()}}), "?@? seit ?");
     EXPECT_EQ(format_lock_owner({{"actor", {{"os_user", "anna"}, {"host", "büro"}}}, {"since", "heute"}}),
         "anna@büro seit heute");
+
+    const auto host = " an " + anna_.actor.host;
+    EXPECT_EQ(holder_name(anna_.acquire().record), anna_.actor.os_user + host);
+    EXPECT_EQ(anna_.hand_over("Petra Lund"), Held::yes);
+    EXPECT_EQ(anna_.refresh(), Held::yes);
+    EXPECT_EQ(holder_name(bernd_.read_lock_info()), "Petra Lund" + host);
+    EXPECT_EQ(holder_name(bernd_.force_takeover("Jonas").record), "Jonas" + host);
 }
 
 }

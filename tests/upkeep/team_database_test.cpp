@@ -30,6 +30,9 @@ TEST(TeamDatabase, IsToldFromOtherFiles)
         .exec("CREATE TABLE songs (id)");
     EXPECT_EQ(look_at_team_database(share / "songs.db"), State::foreign);
     EXPECT_THROW(prepare_team_database(share / "songs.db"), TeamDatabaseError);
+
+    database::ensure_schema(get_db_path());
+    EXPECT_THROW(prepare_team_database(get_db_path()), TeamDatabaseError) << "this PC's own";
 }
 
 TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)

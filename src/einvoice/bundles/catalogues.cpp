@@ -183,6 +183,7 @@ size_t take_over_legacy_paths(const fs::path& artefacts, const fs::path& legacy_
         write_json_file(artefacts / (std::string(OVERLAY) + ".bak"), former);
         write_json_file(artefacts / OVERLAY, overlay);
     }
+    record_last_step(artefacts, std::string("08_bt_xpath_resolver_") + to_text(syntax));
     return filled;
 }
 

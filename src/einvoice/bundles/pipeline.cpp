@@ -154,9 +154,14 @@ void PipelineRun::wrote(const std::string& name, const std::string& step) const
 {
     say(LogLevel::info,
         fmt::format("Wrote: {} ({} bytes)", from_path(artefacts / name), fs::file_size(artefacts / name)));
+    record_last_step(artefacts, step);
+}
+
+void record_last_step(const fs::path& artefacts, const std::string& step)
+{
     write_json_file(artefacts.parent_path() / LAST_BUILT,
-        {{"bundle_id", bundle_id}, {"updated_at_utc", replace_all(utc_now_iso(), "Z", "+00:00")},
-            {"last_step", step}});
+        {{"bundle_id", from_path(artefacts.filename())},
+            {"updated_at_utc", replace_all(utc_now_iso(), "Z", "+00:00")}, {"last_step", step}});
 }
 
 Json read_json_allow_comments(const fs::path& path)

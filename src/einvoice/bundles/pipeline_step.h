@@ -27,6 +27,10 @@ struct PipelineRun {
     void wrote(const std::string& name, const std::string& step) const;
 };
 
+// Notes in `_last_built.json` beside the artefacts' folder, which is named after the bundle, what was done
+// last.
+void record_last_step(const std::filesystem::path& artefacts, const std::string& step);
+
 // The configuration allows whole lines of comment, which begin with "#" or "//". Throws std::runtime_error.
 Json read_json_allow_comments(const std::filesystem::path& path);
 

@@ -1,6 +1,7 @@
 #include "einvoice/incoming/check.h"
 
 #include "einvoice/checks/rule_texts.h"
+#include "einvoice/incoming/pdf_steps.h"
 #include "einvoice/xrechnung/kosit.h"
 #include "einvoice/xrechnung/specification.h"
 #include "einvoice/zugferd/profile_rules.h"
@@ -74,7 +75,23 @@ public:
     // Everything that needs no official validator.
     void begin()
     {
-        guarded([&] { is_pdf(file_) ? check_pdf() : check_xml(file_); });
+        guarded([&] {
+            if (!is_pdf(file_))
+                return check_xml(file_);
+            PdfStep extraction(PdfStep::Kind::extract, file_);
+            check_pdf();
+            const auto xml = result_.xml;
+            extraction.end({.attachment = result_.attachment,
+                .guideline_id = xml.empty() ? "" : read_guideline_id(xml),
+                .error_code
+                = result_.status == "NO_XML_ATTACHMENT" ? "no_xml_attachment" : result_.error_code});
+            if (xml.empty())
+                return;
+            validation_ = std::make_unique<PdfStep>(PdfStep::Kind::validate, xml);
+            pdfa_ = std::async(std::launch::async,
+                [file = file_] { return pdf::PdfaValidationService().validate_pdf(file); });
+            check_xml(xml);
+        });
     }
 
     // One veraPDF at a time is enough for a computer.
@@ -103,6 +120,8 @@ public:
         std::ranges::stable_sort(result_.findings, {}, &Finding::severity);
         if (result_.has_verdict() && result_.message.empty())
             result_.message = outcome_of(result_);
+        if (validation_)
+            validation_->end(result_);
         return std::move(result_);
     }
 
@@ -158,10 +177,7 @@ private:
         const auto& work = options_.work.empty() ? options_.folder : options_.work;
         const auto xml = work / to_path(name() + "-eingebettet.xml");
         platform::write_file_atomic(xml, invoice->content);
-
-        pdfa_ = std::async(
-            std::launch::async, [file = file_] { return pdf::PdfaValidationService().validate_pdf(file); });
-        check_xml(xml);
+        result_.xml = xml;
     }
 
     void judge_pdfa(const pdf::PdfaValidationResult& pdfa)
@@ -283,6 +299,7 @@ private:
     const FileCheckOptions& options_;
     fs::path for_kosit_;
     std::future<pdf::PdfaValidationResult> pdfa_;
+    std::unique_ptr<PdfStep> validation_; // of a PDF's invoice
     FileCheck result_;
 };
 

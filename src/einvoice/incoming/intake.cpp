@@ -1,6 +1,7 @@
 #include "einvoice/incoming/intake.h"
 
 #include "einvoice/incoming/incoming_documents.h"
+#include "einvoice/incoming/pdf_steps.h"
 #include "einvoice/incoming/reader.h"
 #include "einvoice/incoming/stored_checks.h"
 #include "foundation/files/work_folder.h"
@@ -101,6 +102,7 @@ private:
     void take_pdf(const fs::path& work)
     {
         source_type_ = PDF_SOURCE;
+        PdfStep extraction(PdfStep::Kind::extract, file_);
         std::optional<pdf::EmbeddedFile> xml;
         try {
             xml = pdf::read_embedded_invoice(file_, cancelled_);
@@ -111,17 +113,20 @@ private:
         keep(sales::KIND_INCOMING_PDF_RAW, file_);
         has_invoice_ = xml.has_value();
         if (!has_invoice_)
-            return;
+            return extraction.end({.document_id = id_, .error_code = "no_xml_attachment"});
         fingerprint_ = sha256_hex(xml->content);
         const auto extracted = work / "invoice.xml";
         platform::write_file_atomic(extracted, xml->content);
         keep(sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED, extracted);
+        record_kept_pdf(id_, {file_, digest_}, {extracted, fingerprint_});
         try {
             read(parse_foreign_xml(xml->content));
         } catch (const ForeignXmlError& error) {
             LOG.warning("Eingebettete Rechnung nicht gelesen: {}", error.what());
             unread_ = error.what();
         }
+        extraction.end(
+            {.document_id = id_, .attachment = xml->name, .guideline_id = invoice_.invoice.specification});
     }
 
     void read(const XmlDocument& document)

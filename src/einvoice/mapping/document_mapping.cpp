@@ -376,6 +376,16 @@ std::vector<AllowanceCharge> map_document_items(const Json& document, const char
     return items;
 }
 
+// Documents that were not written here may know a discount only as a sum.
+std::vector<AllowanceCharge> map_line_allowances(const Json& line)
+{
+    if (!list_at(line, "line_allowances").empty())
+        return map_line_items(line, "line_allowances", ALLOWANCE);
+    const Json discount = {{"amount", get(line, "discount_amount")},
+        {"reason", get(line, "allowance_reason")}, {"reason_code", get(line, "allowance_reason_code")}};
+    return map_line_items({{"line_allowances", Json::array({discount})}}, "line_allowances", ALLOWANCE);
+}
+
 // Prices are never below zero: what is taken back is a negative quantity.
 void turn_negative_price(Line& line)
 {
@@ -405,7 +415,7 @@ Line map_line(const Json& entry, size_t position, const Json& document)
     map_vat(line.vat_category, line.vat_rate, entry, document);
     line.exemption_code = to_upper(text({"exempt_code", "vat_exempt_reason_code", "vat_exemption_code"}));
     line.exemption_reason = text({"exempt_reason", "vat_exempt_reason_text", "vat_exemption_reason"});
-    line.allowances = map_line_items(entry, "line_allowances", ALLOWANCE);
+    line.allowances = map_line_allowances(entry);
     line.charges = map_line_items(entry, "line_charges", CHARGE);
     turn_negative_price(line);
     return line;
@@ -549,11 +559,20 @@ void settle(EInvoice& invoice, const Json& document)
         if (gives_back != of_refund)
             paid = -paid;
     } else if (settlement.prepayments.empty() && settlement.due) {
-        paid = (settlement.total - *settlement.due).rounded();
+        const bool is_turned
+            = totals.gross.value_or(Decimal()).is_negative() != settlement.total.is_negative();
+        const auto stated = [&](const Decimal& stored) { return (is_turned ? -stored : stored).rounded(); };
+        paid = stated(settlement.total - *settlement.due);
+        // A sum rounded for payment asks for another amount without anything paid.
+        if (const auto rounding = first_number(document, {"amounts.rounding"});
+            rounding && !rounding->is_zero() && !paid.is_zero()) {
+            totals.rounding = stated(*rounding);
+            paid += *totals.rounding;
+        }
     }
     if (!paid.is_zero())
         totals.paid = paid;
-    totals.due = totals.gross.value_or(Decimal()) - paid;
+    totals.due = totals.gross.value_or(Decimal()) - paid + totals.rounding.value_or(Decimal());
 }
 
 // Outside the scope of VAT the official rules allow neither a rate nor a VAT id.

@@ -22,6 +22,7 @@ struct Finding {
     int column = 0;
     std::string test; // the expression that failed, where the rule has one
     std::string official; // the rule's own words, where the message is ours
+    std::string step; // of the official validator: "val-xsd"
 
     bool operator==(const Finding&) const = default;
 };

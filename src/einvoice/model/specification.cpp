@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <set>
 
 namespace orvedo::einvoice {
 
@@ -64,6 +63,20 @@ PreflightRule read_rule(const Json& entry)
     return rule;
 }
 
+// A later entry replaces an earlier one of the same name.
+template <class Entry>
+const Entry* last_with(const std::vector<Entry>& entries, std::string Entry::*member, std::string_view wanted)
+{
+    const auto found = std::find_if(
+        entries.rbegin(), entries.rend(), [&](const Entry& entry) { return entry.*member == wanted; });
+    return found == entries.rend() ? nullptr : &*found;
+}
+
+std::string tooltip_of(const FieldDefinition* field)
+{
+    return field ? field->id + ": " + text_or(field->help, field->label) : std::string();
+}
+
 bool is_broken(const EInvoice& invoice, std::string_view rule)
 {
     const auto& seller = invoice.seller;
@@ -113,31 +126,100 @@ Json SpecLoader::read(const char* name) const
     return std::move(file.value);
 }
 
+Json SpecLoader::read_list(const char* name, const char* key) const
+{
+    auto file = read(name);
+    if (!get(file, key).is_array())
+        throw std::runtime_error(fmt::format("Specification file without {}: {}", key, name));
+    return std::move(file[key]);
+}
+
 const std::vector<FieldDefinition>& SpecLoader::get_all_fields()
 {
     if (!fields_.empty())
         return fields_;
-    const auto file = read(FIELDS);
-    for (const auto& entry : list_at(file, "fields"))
-        fields_.push_back({text_at(entry, "id"), text_at(entry, "key"), text_at(entry, "label"),
-            text_at(entry, "section"), text_at(entry, "help"), flag_at(entry, "required")});
-    return fields_;
+    std::vector<FieldDefinition> fields;
+    for (const auto& entry : read_list(FIELDS, "fields")) {
+        for (const auto* key :
+            {"id", "key", "label", "section", "path", "required", "widget", "datatype", "cardinality"})
+            if (is_missing(entry, key))
+                throw std::runtime_error(fmt::format("A field without {}: {}", key, entry.dump()));
+        fields.push_back({text_at(entry, "id"), text_at(entry, "key"), text_at(entry, "label"),
+            text_at(entry, "section"), text_at(entry, "path"), flag_at(entry, "required"),
+            text_at(entry, "widget"), get(entry, "datatype"), text_at(entry, "cardinality"),
+            text_at(entry, "codelist_ref"), text_at(entry, "help")});
+    }
+    return fields_ = std::move(fields);
+}
+
+std::vector<FieldDefinition> SpecLoader::get_fields_for_section(std::string_view section)
+{
+    auto fields = get_all_fields();
+    std::erase_if(fields, [&](const auto& field) { return field.section != section; });
+    return fields;
+}
+
+std::vector<FieldDefinition> SpecLoader::get_required_fields(std::string_view section)
+{
+    auto fields = section.empty() ? get_all_fields() : get_fields_for_section(section);
+    std::erase_if(fields, [](const auto& field) { return !field.required; });
+    return fields;
+}
+
+std::set<std::string> SpecLoader::get_all_sections()
+{
+    std::set<std::string> sections;
+    for (const auto& field : get_all_fields())
+        sections.insert(field.section);
+    return sections;
 }
 
 const FieldDefinition* SpecLoader::get_field(std::string_view id_or_key)
 {
     const auto& fields = get_all_fields();
-    for (const auto member : {&FieldDefinition::id, &FieldDefinition::key})
-        if (const auto field = std::ranges::find(fields, id_or_key, member); field != fields.end())
-            return &*field;
-    return nullptr;
+    const auto* field = last_with(fields, &FieldDefinition::id, id_or_key);
+    return field ? field : last_with(fields, &FieldDefinition::key, id_or_key);
+}
+
+const FieldDefinition* SpecLoader::get_field_by_label(std::string_view label)
+{
+    const auto& fields = get_all_fields();
+    const auto field = std::ranges::find(fields, label, &FieldDefinition::label);
+    return field == fields.end() ? nullptr : &*field;
 }
 
 std::string SpecLoader::get_field_tooltip(std::string_view label)
 {
-    const auto& fields = get_all_fields();
-    const auto field = std::ranges::find(fields, label, &FieldDefinition::label);
-    return field == fields.end() ? std::string() : field->id + ": " + text_or(field->help, field->label);
+    return tooltip_of(get_field_by_label(label));
+}
+
+std::string SpecLoader::get_field_tooltip_by_id(std::string_view id_or_key)
+{
+    return tooltip_of(get_field(id_or_key));
+}
+
+std::map<std::string, std::string> SpecLoader::get_all_tooltips()
+{
+    std::map<std::string, std::string> tooltips;
+    for (const auto& field : get_all_fields())
+        tooltips[field.label] = tooltip_of(&field);
+    return tooltips;
+}
+
+const GeneratorMapping* SpecLoader::get_mapping(std::string_view bt_id)
+{
+    if (mappings_.empty())
+        for (const auto& entry : read_list(MAPPINGS, "mappings"))
+            mappings_.push_back({text_at(entry, "id"), text_at(entry, "cdm.key"), text_at(entry, "cdm.path"),
+                text_at(entry, "targets.UBL.path"), text_at(entry, "targets.CII.path"),
+                text_at(entry, "transform.type")});
+    return last_with(mappings_, &GeneratorMapping::id, bt_id);
+}
+
+std::string SpecLoader::get_ubl_path(std::string_view bt_id)
+{
+    const auto* mapping = get_mapping(bt_id);
+    return mapping ? mapping->ubl_path : std::string();
 }
 
 const std::vector<PreflightRule>& SpecLoader::get_all_preflight_rules()
@@ -150,13 +232,16 @@ const std::vector<PreflightRule>& SpecLoader::get_all_preflight_rules()
     return rules_;
 }
 
-std::string SpecLoader::get_ubl_path(std::string_view bt_id)
+const PreflightRule* SpecLoader::get_preflight_rule(std::string_view rule_id)
 {
-    const auto file = read(MAPPINGS);
-    for (const auto& entry : list_at(file, "mappings"))
-        if (text_at(entry, "id") == bt_id)
-            return text_at(entry, "targets.UBL.path");
-    return {};
+    return last_with(get_all_preflight_rules(), &PreflightRule::id, rule_id);
+}
+
+void SpecLoader::clear_cache()
+{
+    fields_.clear();
+    mappings_.clear();
+    rules_.clear();
 }
 
 Json SpecLoader::get_cdm_dictionary() const

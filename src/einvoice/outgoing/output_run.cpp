@@ -19,6 +19,7 @@
 #include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/export/base_pdf.h"
@@ -204,10 +205,17 @@ public:
     // Without a target the checked XML stays in the program's own folder.
     OutputResult write(const fs::path& target)
     {
+        target_ = target;
+        log_.info("START frozen={} embedded=True central_paths=True settings_store=True",
+            is_packaged() ? "True" : "False");
         if (!target.empty())
             log_.info("OUTPUT_SELECTED file={}", from_path(target.filename()));
+        log_.info("OUTPUT_SELECTED_SYNTAX syntax={}", syntax());
         auto result = guarded([&] {
             require_rules();
+            if (!bundle_.empty())
+                log_.info("BUNDLE_RESOLVED active={} bundle_root={} central_paths=True",
+                    from_path(bundle_.filename()), from_path(bundle_));
             const auto xml = compose(); // what is missing is said before the slow steps
             const bool is_pdf = format_.kind == OutputKind::zugferd_pdf;
             const auto letter = is_pdf ? make_letter() : fs::path();
@@ -217,6 +225,8 @@ public:
             if (!target.empty())
                 send_to(target);
         });
+        if (result.file.empty())
+            log_.error("XR_XML_GENERATE_FAIL syntax={} err={}", syntax(), result.error_code);
         record(result);
         return result;
     }
@@ -258,6 +268,8 @@ private:
             result_.status, stop.detail);
     }
 
+    std::string syntax() const { return to_text(effective_syntax(job_.snapshot, format_)); }
+
     void stop_if_cancelled() const
     {
         if (job_.cancelled && job_.cancelled())
@@ -291,7 +303,7 @@ private:
 
     std::string compose()
     {
-        log_.info("XR_XML_GENERATE_START profile={}", profile_.name);
+        log_.info("XR_XML_GENERATE_START syntax={} profile={}", syntax(), profile_.name);
         const auto invoice = invoice_of(job_.snapshot, format_);
         result_.findings = check(invoice, job_.snapshot, profile_, format_);
         refuse_incomplete();
@@ -340,8 +352,11 @@ private:
     {
         stop_if_cancelled();
         result_.file = temporary_file(WORK_FOLDER, "XR_TEMP_", ".xml");
+        log_.info("EXPORT_GATE_START target={} temp_xml={}", from_path(target_), from_path(result_.file));
+        log_.info("EXPORT_GATE_START_SYNTAX syntax={}", syntax());
         platform::write_file_atomic(result_.file, xml, platform::Access::owner_only);
-        log_.info("XR_XML_GENERATE_OK bytes={} temp_xml={}", xml.size(), from_path(result_.file));
+        log_.info("GEN_DONE bytes={} temp_xml={}", xml.size(), from_path(result_.file));
+        log_.info("XR_XML_GENERATE_OK syntax={} bytes={}", syntax(), xml.size());
         if (!profile_.is_xrechnung())
             judge_by_profile();
         else if (format_.kind == OutputKind::xrechnung || !skips_official_check())
@@ -385,7 +400,7 @@ private:
         stop_if_cancelled();
         if (verdict.is_acceptable())
             return;
-        log_.warning("EXPORT_BLOCKED status={}", result_.status);
+        log_.warning("EXPORT_BLOCKED status={} target_not_written={}", result_.status, from_path(target_));
         throw Stopped{verdict.has_run()   ? Failure::rejected
                 : verdict.java_has_failed ? Failure::java_failed
                                           : Failure::validator_not_run,
@@ -484,6 +499,7 @@ private:
     const OutputFormat& format_;
     ZugferdProfile profile_;
     fs::path bundle_;
+    fs::path target_; // empty when nothing is to be sent
     fs::path xml_; // inside the PDF
     ExportLog log_;
     OutputResult result_;

@@ -52,12 +52,12 @@ CompiledPlan load_compiled_plan(const std::filesystem::path& path, const Expecte
 {
     if (!is_file(path))
         throw AutogenContractError("Compiled-Plan fehlt: " + from_path(path));
-    const auto file = read_json_file(path);
+    auto file = read_json_file(path);
     if (!file.ok())
         throw AutogenContractError("Compiled-Plan ist nicht lesbar: " + file.error);
     CompiledPlan plan{path, text_at(file.value, "meta.created_at_utc"), text_at(file.value, "meta.bundle_id"),
         syntax_of(file.value, path), text_at(file.value, "meta.source_skeleton"),
-        text_at(file.value, "meta.source_overlay"), {}};
+        text_at(file.value, "meta.source_overlay"), {}, {}};
     if (plan.created_at_utc.empty() || plan.bundle_id.empty())
         throw AutogenContractError("plan_compiled_*.json ist unvollständig (meta.created_at_utc oder "
                                    "meta.bundle_id fehlt). Pfad: "
@@ -79,6 +79,7 @@ CompiledPlan load_compiled_plan(const std::filesystem::path& path, const Expecte
                 {std::move(key), text_or(text_at(entry, "bt"), text_at(entry, "spec_ref.bt")),
                     text_at(entry, "group_id"), text_at(entry, "cardinality"), text_at(entry, "type"),
                     aliases_of(entry), get(entry, "targets"), entry});
+    plan.raw = std::move(file.value);
     LOG.info("Compiled-Plan geladen: {} | bundle_id={} | items={}", from_path(path.filename()),
         plan.bundle_id, plan.items.size());
     return plan;

@@ -32,6 +32,7 @@ struct CompiledPlan {
     std::string source_skeleton;
     std::string source_overlay;
     std::vector<CompiledPlanItem> items;
+    Json raw; // the whole file
 };
 
 struct ExpectedPlan {

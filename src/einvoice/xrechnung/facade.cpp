@@ -2,6 +2,7 @@
 
 #include "einvoice/mapping/document_mapping.h"
 #include "einvoice/xrechnung/generator.h"
+#include "einvoice/xrechnung/kosit.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/safe_path.h"
@@ -19,6 +20,7 @@ void write(
     XRechnungResult& result, const EInvoice& invoice, Syntax syntax, const std::filesystem::path& target)
 {
     const auto start = std::chrono::steady_clock::now();
+    result.cdm_data = to_json(invoice);
     auto generated = XRechnungGenerator().generate(invoice, syntax);
     for (const auto& finding : generated.findings)
         (finding.severity == Severity::error ? result.errors : result.warnings).push_back(to_text(finding));
@@ -34,10 +36,25 @@ void write(
         {"xml_size", result.xml.size()}};
 }
 
+void ask_validator(XRechnungResult& result)
+{
+    const auto verdict = validate_xrechnung(result.xml_path);
+    if (!verdict.has_run())
+        result.warnings.emplace_back("KoSIT validation not available");
+    else if (!verdict.is_acceptable())
+        result.warnings.emplace_back("KoSIT validation failed");
 }
 
-XRechnungResult generate_xrechnung_xml(
-    const Json& snapshot, const std::filesystem::path& output_dir, const std::string& output_filename)
+}
+
+Json XRechnungResult::to_dict() const
+{
+    return {{"success", success}, {"xml_size", xml.size()}, {"xml_path", text_or_null(from_path(xml_path))},
+        {"has_cdm", !cdm_data.is_null()}, {"errors", errors}, {"warnings", warnings}, {"metadata", metadata}};
+}
+
+XRechnungResult generate_xrechnung_xml(const Json& snapshot, const std::filesystem::path& output_dir,
+    const std::string& output_filename, bool validate)
 {
     XRechnungResult result;
     try {
@@ -47,6 +64,8 @@ XRechnungResult generate_xrechnung_xml(
         write(result, invoice, invoice.type_code == "381" ? Syntax::CII : Syntax::UBL,
             output_dir / to_path(safe_segment(name)));
         result.metadata["doc_type"] = text_at(snapshot, "doc.type");
+        if (validate && result.success)
+            ask_validator(result);
     } catch (const std::exception& error) {
         result.errors.push_back(error.what());
     }

@@ -1,5 +1,6 @@
 #include "einvoice/xrechnung/invoice_plan.h"
 
+#include "einvoice/xrechnung/namespaces.h"
 #include "foundation/files/xml_writer.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
@@ -13,12 +14,6 @@
 namespace orvedo::einvoice {
 
 namespace {
-
-constexpr std::pair<const char*, const char*> NAMESPACES[]
-    = {{"", "urn:oasis:names:specification:ubl:schema:xsd:Invoice-2"},
-        {"cbc", "urn:oasis:names:specification:ubl:schema:xsd:CommonBasicComponents-2"},
-        {"cac", "urn:oasis:names:specification:ubl:schema:xsd:CommonAggregateComponents-2"},
-        {"ext", "urn:oasis:names:specification:ubl:schema:xsd:CommonExtensionComponents-2"}};
 
 // Where the terms of a group stand in the record, for plans whose keys do not say it.
 constexpr std::pair<std::string_view, const char*> SECTIONS[] = {{"SELLER", "supplier"},
@@ -205,8 +200,10 @@ struct Node {
 
 class Interpreter {
 public:
-    Interpreter(const Json& record, std::vector<std::string>* skipped)
-        : record_(record), skipped_(skipped) { }
+    Interpreter(const Json& record, std::vector<SkippedOptional>* skipped)
+        : record_(record), skipped_(skipped)
+    {
+    }
 
     std::vector<Node> run(const std::vector<PlanElement>& elements)
     {
@@ -218,13 +215,29 @@ public:
     }
 
 private:
+    // An entry's name holds for as long as the entry is written, and then means what it did before.
+    class Binding {
+    public:
+        Binding(const Json*& place, const Json& item)
+            : place_(place), former_(std::exchange(place, &item)) { }
+        ~Binding() { place_ = former_; }
+        Binding(const Binding&) = delete;
+        Binding& operator=(const Binding&) = delete;
+
+    private:
+        const Json*& place_;
+        const Json* former_;
+    };
+
     const Json& value_at(const std::string& pointer) const
     {
         if (!pointer.starts_with('$'))
             return walk(record_, pointer);
         const auto dot = pointer.find('.');
-        if (const auto item = items_.find(pointer.substr(1, dot - 1)); item != items_.end())
+        if (const auto item = items_.find(pointer.substr(1, dot - 1)); item != items_.end() && item->second)
             return dot == std::string::npos ? *item->second : walk(*item->second, pointer.substr(dot + 1));
+        if (dot == std::string::npos)
+            return record_;
         return pointer.starts_with("$.") ? walk(record_, pointer.substr(2)) : missing();
     }
 
@@ -279,14 +292,28 @@ private:
                                                 : "";
     }
 
+    static bool is_blank(const Json& value)
+    {
+        return value.is_array() ? std::ranges::all_of(value, is_blank) : is_empty(value);
+    }
+
+    bool has_value(const PlanElement& element) const
+    {
+        if (!element.repeat_source.empty())
+            return value_at(element.repeat_source).is_array() && !value_at(element.repeat_source).empty();
+        return element.source_type == SourceType::static_value
+            ? !trimmed(element.static_value).empty()
+            : element.source_type == SourceType::path && !is_blank(value_at(element.source_pointer));
+    }
+
     // Whether the record says anything that belongs there; fixed texts alone are no reason to write a block.
     bool has_content(const PlanElement& element) const
     {
-        if (!element.repeat_source.empty())
-            return !value_at(element.repeat_source).empty();
-        if (!element.children.empty())
+        if (element.repeat_source.empty() && !element.children.empty())
             return any_has_content(element.children);
-        return element.source_type == SourceType::path && !is_empty(value_at(element.source_pointer));
+        const bool is_fixed
+            = element.source_type == SourceType::static_value && element.repeat_source.empty();
+        return !is_fixed && has_value(element);
     }
 
     bool any_has_content(const std::vector<PlanElement>& elements) const
@@ -294,33 +321,86 @@ private:
         return std::ranges::any_of(elements, [&](const auto& element) { return has_content(element); });
     }
 
+    bool is_satisfied(const PlanElement& element) const
+    {
+        if (element.children.empty() || !element.repeat_source.empty())
+            return has_value(element);
+        return std::ranges::all_of(
+            element.children, [&](const auto& child) { return !child.is_required() || is_satisfied(child); });
+    }
+
+    static bool is_optional_block(const PlanElement& element)
+    {
+        return !element.is_required() && !element.children.empty();
+    }
+
+    // Half a block is a mistake: without its other half, what the record says would be lost.
+    bool is_block_wanted(const PlanElement& block) const
+    {
+        if (!any_has_content(block.children))
+            return false;
+        for (const auto& child : block.children)
+            if (child.is_required() && !is_satisfied(child))
+                throw RequiredElementMissingError(
+                    fmt::format("Optional aggregate partially filled, but required child missing: parent={}, "
+                                "missing={}",
+                        block.qname, child.qname),
+                    child);
+        return true;
+    }
+
+    void skip(const PlanElement& element, const std::string& reason, std::optional<size_t> item = {})
+    {
+        if (skipped_)
+            skipped_->push_back({element.qname, reason, text_or(element.bt_reference, "N/A"), item});
+    }
+
     std::vector<Node> build(const PlanElement& element)
     {
-        if (element.repeat_source.empty() && element.children.empty()
-            && element.source_type == SourceType::path)
+        if (!element.repeat_source.empty())
+            return build_repeated(element);
+        if (element.children.empty() && element.source_type == SourceType::path)
             if (const auto& value = value_at(element.source_pointer); value.is_structured())
                 return build_each(element, value);
-        if (element.repeat_source.empty()) {
-            const bool is_written = element.children.empty() || element.is_required() || has_content(element);
-            if (!is_written && skipped_)
-                skipped_->push_back(element.qname);
-            return is_written ? build_once(element) : std::vector<Node>();
+        if (!is_optional_block(element))
+            return build_once(element);
+        if (!is_block_wanted(element)) {
+            skip(element, "empty_optional_aggregate");
+            return {};
         }
+        try {
+            return build_once(element);
+        } catch (const RequiredElementMissingError& error) {
+            skip(element, std::string("missing_required_in_optional_aggregate: ") + error.what());
+            return {};
+        }
+    }
+
+    std::vector<Node> build_repeated(const PlanElement& element)
+    {
         const auto& list = value_at(element.repeat_source);
-        if (element.is_required() && (!list.is_array() || list.empty()))
-            throw RequiredElementMissing(
-                fmt::format("Required array is empty: {} expects at least 1 item in {}", element.qname,
-                    element.repeat_source),
-                element.qname, element.bt_reference);
+        if (element.is_required() && element.allows_multiple() && !has_value(element))
+            throw RepeatArrayMissingError(
+                fmt::format("Required array {}: {} expects {} {}",
+                    list.is_array() ? "is empty" : "missing/invalid", element.qname,
+                    list.is_array() ? "at least 1 item in" : "array at", element.repeat_source),
+                element);
         std::vector<Node> nodes;
-        for (const auto& item : list.is_array() ? list : missing()) {
-            items_[element.item_name] = &item;
-            if (element.is_required() || any_has_content(element.children))
+        for (size_t index = 0; list.is_array() && index < list.size(); ++index) {
+            const Binding binding(items_[element.item_name], list[index]);
+            if (is_optional_block(element) && !is_block_wanted(element)) {
+                skip(element, "missing_required_children_in_repeat_item", index);
+                continue;
+            }
+            try {
                 nodes.push_back({element.qname, {}, {}, run(element.children)});
-            else if (skipped_)
-                skipped_->push_back(element.qname);
+            } catch (const RequiredElementMissingError& error) {
+                if (element.is_required())
+                    throw;
+                skip(
+                    element, std::string("missing_required_in_optional_repeat_item: ") + error.what(), index);
+            }
         }
-        items_.erase(element.item_name);
         return nodes;
     }
 
@@ -358,9 +438,9 @@ private:
     static void require_none(const PlanElement& element)
     {
         if (element.is_required())
-            throw RequiredElementMissing(
+            throw RequiredElementMissingError(
                 fmt::format("Required element missing: {} (BT={})", element.qname, element.bt_reference),
-                element.qname, element.bt_reference);
+                element);
     }
 
     Node with_attributes(Node node, const PlanElement& element) const
@@ -369,9 +449,9 @@ private:
             auto value = text_or(
                 text_of(rule.source_type, rule.source_value, rule.source_value), rule.default_value);
             if (value.empty() && rule.required)
-                throw RequiredElementMissing(
-                    fmt::format("Required attribute missing: {}@{}", element.qname, rule.name), element.qname,
-                    element.bt_reference);
+                throw RequiredElementMissingError(fmt::format("Required attribute missing: {}@{} (source={})",
+                                                      element.qname, rule.name, rule.source_value),
+                    element);
             if (!value.empty())
                 node.attributes.emplace_back(rule.name, std::move(value));
         }
@@ -379,15 +459,13 @@ private:
     }
 
     const Json& record_;
-    std::vector<std::string>* skipped_;
-    std::map<std::string, const Json*> items_; // of the lists that are being gone through
+    std::vector<SkippedOptional>* skipped_;
+    std::map<std::string, const Json*> items_; // of the lists that are being gone through, by their names
 };
 
 void write(XmlWriter& xml, const Node& node)
 {
-    const auto prefix = node.qname.substr(0, node.qname.find(':'));
-    if (prefix != node.qname
-        && std::ranges::none_of(NAMESPACES, [&](const auto& known) { return prefix == known.first; }))
+    if (!validate_qname(node.qname))
         throw std::runtime_error("Unbekannter QName: " + node.qname);
     xml.open(node.qname);
     for (const auto& [name, value] : node.attributes)
@@ -398,6 +476,31 @@ void write(XmlWriter& xml, const Node& node)
     xml.close();
 }
 
+}
+
+RequiredElementMissingError::RequiredElementMissingError(
+    const std::string& message, const PlanElement& element)
+    : std::runtime_error(message), qname(element.qname), bt_reference(element.bt_reference),
+      source_pointer(element.source_pointer), occurs(element.occurs)
+{
+}
+
+Json RequiredElementMissingError::to_dict() const
+{
+    return {{"error_type", "RequiredElementMissing"}, {"message", what()}, {"qname", qname},
+        {"bt_reference", bt_reference}, {"source_pointer", source_pointer}, {"occurs", occurs}};
+}
+
+RepeatArrayMissingError::RepeatArrayMissingError(const std::string& message, const PlanElement& element)
+    : std::runtime_error(message), qname(element.qname), array_source(element.repeat_source),
+      occurs(element.occurs)
+{
+}
+
+Json RepeatArrayMissingError::to_dict() const
+{
+    return {{"error_type", "RepeatArrayMissing"}, {"message", what()}, {"qname", qname},
+        {"array_source", array_source}, {"occurs", occurs}};
 }
 
 InvoicePlan parse_plan(const Json& plan)
@@ -444,12 +547,12 @@ InvoicePlan to_invoice_plan(const CompiledPlan& plan, Syntax syntax, LoneAttribu
 }
 
 std::string write_by_plan(
-    const InvoicePlan& plan, const Json& record, std::vector<std::string>* skipped_optionals)
+    const InvoicePlan& plan, const Json& record, std::vector<SkippedOptional>* skipped_optionals)
 {
     XmlWriter xml;
     xml.open(plan.root_element);
-    for (const auto& [prefix, uri] : NAMESPACES)
-        xml.name_space(prefix, uri);
+    for (const auto& [prefix, uri] : invoice_namespaces())
+        xml.name_space(prefix == "Invoice" ? std::string() : std::string(prefix), uri);
     for (const auto& node : Interpreter(record, skipped_optionals).run(plan.elements))
         write(xml, node);
     return xml.finish();

@@ -4,6 +4,7 @@
 #include "foundation/json.h"
 
 #include <filesystem>
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -64,19 +65,37 @@ enum class LoneAttributes { left_out, with_element };
 InvoicePlan to_invoice_plan(const CompiledPlan& plan, Syntax syntax = Syntax::UBL,
     LoneAttributes attributes = LoneAttributes::left_out);
 
-struct RequiredElementMissing : std::runtime_error {
-    RequiredElementMissing(const std::string& message, std::string name, std::string term)
-        : std::runtime_error(message), qname(std::move(name)), bt_reference(std::move(term))
-    {
-    }
+struct RequiredElementMissingError : std::runtime_error {
+    RequiredElementMissingError(const std::string& message, const PlanElement& element);
+    Json to_dict() const;
 
     std::string qname;
     std::string bt_reference;
+    std::string source_pointer;
+    std::string occurs;
 };
 
-// The record's JSON as UBL. Throws RequiredElementMissing when a required value is empty. An optional block
-// without any content is left out; `skipped_optionals` receives its name.
+// A list that must have entries has none.
+struct RepeatArrayMissingError : std::runtime_error {
+    RepeatArrayMissingError(const std::string& message, const PlanElement& element);
+    Json to_dict() const;
+
+    std::string qname;
+    std::string array_source;
+    std::string occurs;
+};
+
+// An optional block that was left out, or one entry of a list.
+struct SkippedOptional {
+    std::string qname;
+    std::string reason; // "empty_optional_aggregate"
+    std::string bt_reference;
+    std::optional<size_t> item_index;
+};
+
+// The record's JSON as UBL. Throws one of the errors above when something required is empty, an optional
+// block with half of what it needs included; within another optional block, that one is left out as a whole.
 std::string write_by_plan(
-    const InvoicePlan& plan, const Json& record, std::vector<std::string>* skipped_optionals = nullptr);
+    const InvoicePlan& plan, const Json& record, std::vector<SkippedOptional>* skipped_optionals = nullptr);
 
 }

@@ -74,6 +74,14 @@ const Wording& wording(Status status)
     return WORDINGS[static_cast<size_t>(status)];
 }
 
+bool has_program(const fs::path& folder)
+{
+    std::error_code missing;
+    const fs::directory_iterator entries(folder, missing);
+    return std::any_of(begin(entries), end(entries),
+        [](const fs::directory_entry& entry) { return entry.path().extension() == ".jar"; });
+}
+
 // Makes room for one more. Names begin with the time, so that the newest come last.
 void prune_reports(const fs::path& root)
 {
@@ -289,6 +297,41 @@ ValidatorInfo get_validator_info()
         info.problem = error.what();
     }
     return info;
+}
+
+BundleStatus get_bundle_status()
+{
+    BundleStatus status;
+    auto& has = status.components;
+    const auto expect = [&](bool is_there, const std::string& error) {
+        if (!is_there)
+            status.errors.push_back(error);
+        return is_there;
+    };
+    try {
+        const auto bundle = get_active_bundle_dir_optional();
+        has.current_symlink = expect(
+            bundle.has_value(), "Bundle-Verzeichnis existiert nicht: " + from_path(get_xr_bundle_root()));
+        if (!bundle)
+            return status;
+        status.path = *bundle;
+        auto manifest = read_json_file(*bundle / "manifest.json");
+        has.manifest = manifest.status != JsonFile::Status::missing;
+        expect(manifest.error.empty(), "Manifest nicht lesbar: " + manifest.error);
+        status.version = text_at(manifest.value, "bundleVersion", status.version);
+        status.manifest_data = std::move(manifest.value);
+
+        const auto validator = get_active_autogen_dir(Ensure::no) / "validator";
+        has.validator_dir = expect(fs::is_directory(validator), "validator/ Verzeichnis fehlt");
+        has.jar = expect(has_program(validator / "bin"), "JAR-Datei fehlt");
+        has.scenarios = expect(is_file(validator / "scenarios/scenarios.xml"), "scenarios.xml fehlt");
+        has.resources = fs::is_directory(validator / "resources");
+        status.available = has.validator_dir && has.jar && has.scenarios;
+    } catch (const std::exception& error) {
+        LOG.error("Fehler bei Bundle-Status-Ermittlung: {}", error.what());
+        return {.errors = {std::string("Fehler: ") + error.what()}};
+    }
+    return status;
 }
 
 }

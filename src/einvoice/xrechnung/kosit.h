@@ -52,4 +52,24 @@ struct ValidatorInfo {
 };
 ValidatorInfo get_validator_info();
 
+// For support: what is there of the active bundle and its validator.
+struct BundleStatus {
+    struct Components {
+        bool current_symlink = false; // the bundle itself
+        bool validator_dir = false;
+        bool jar = false;
+        bool scenarios = false;
+        bool resources = false; // a check can do without
+        bool manifest = false;
+    };
+
+    bool available = false;
+    std::string version = "Unbekannt";
+    std::filesystem::path path; // empty without a bundle
+    Components components;
+    Json manifest_data;
+    std::vector<std::string> errors; // German
+};
+BundleStatus get_bundle_status();
+
 }

@@ -63,6 +63,36 @@ std::string readable_path(const std::string& path)
     return without_enclosed(path, "Q{", "}");
 }
 
+// From the first element that says anything; without a text of its own, an attribute as "line: 12".
+std::string place_of(const xmlNode* section)
+{
+    for (const auto* name : {"location", "path", "xpath"})
+        if (const auto* node = first_below(section, name)) {
+            if (auto text = xml_own_text(node); !text.empty())
+                return text;
+            for (const auto* attribute : {"line", "column", "xpath", "location"})
+                if (const auto value = xml_attribute(node, attribute); !value.empty())
+                    return fmt::format("{}: {}", attribute, value);
+        }
+    return {};
+}
+
+// "BR-DE-15", also when only the test that failed names it.
+std::string rule_of(const xmlNode* section)
+{
+    static const std::regex RULE("BR-[A-Z]+-[0-9]+");
+    for (const auto* name : {"code", "id"})
+        if (const auto* node = first_below(section, name)) {
+            const auto test = xml_attribute(node, "test");
+            std::smatch found;
+            if (const auto code = text_or(xml_own_text(node), xml_attribute(node, "id")); !code.empty())
+                return code;
+            if (finds(test, found, RULE))
+                return found.str();
+        }
+    return {};
+}
+
 Finding finding_of(const xmlNode* message, const xmlNode* step, const std::map<std::string, Severity>& levels)
 {
     Finding finding{.severity = severity_of(xml_attribute(message, "level")),
@@ -70,12 +100,13 @@ Finding finding_of(const xmlNode* message, const xmlNode* step, const std::map<s
         .place = readable_path(xml_attribute(message, "xpathLocation")),
         .message = collapse_blanks(xml_own_text(message)),
         .line = std::max(0, std::atoi(xml_attribute(message, "lineNumber").c_str())),
-        .column = std::max(0, std::atoi(xml_attribute(message, "columnNumber").c_str()))};
+        .column = std::max(0, std::atoi(xml_attribute(message, "columnNumber").c_str())),
+        .step = text_or(xml_attribute(step, "id"), "unknown")};
     if (const auto level = levels.find(finding.rule); level != levels.end())
         finding.severity = level->second;
     explain(finding);
     if (finding.message.empty())
-        finding.message = "Validierungsfehler (Step: " + text_or(xml_attribute(step, "id"), "unknown") + ")";
+        finding.message = "Validierungsfehler (Step: " + finding.step + ")";
     return finding;
 }
 
@@ -92,10 +123,10 @@ Findings findings_of_assessment(const xmlNode* assessment)
     for (const auto& [section, severity, message] : sections) {
         for (const auto* node : all_below(assessment, section)) {
             Finding finding{.severity = severity,
-                .rule = text_or(text_below(node, "code"), text_below(node, "id")),
-                .place = text_or(text_below(node, "location"),
-                    text_or(text_below(node, "path"), text_below(node, "xpath"))),
-                .message = text_or(text_below(node, "text"), message)};
+                .rule = rule_of(node),
+                .place = place_of(node),
+                .message = text_or(text_below(node, "text"), message),
+                .step = std::string("assessment-") + section};
             explain(finding);
             findings.push_back(std::move(finding));
         }
@@ -211,6 +242,8 @@ std::string format_issue_for_display(const Finding& finding)
         place += fmt::format("{}Spalte {}", place.empty() ? "" : ", ", finding.column);
     if (!place.empty())
         text += "\n   Ort: " + place;
+    if (!finding.step.empty())
+        text += "\n   Schritt: " + finding.step;
     return text;
 }
 

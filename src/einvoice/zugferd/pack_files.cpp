@@ -181,12 +181,13 @@ std::string publication_label(const std::string& family, const std::string& vers
     return label + " · Infopaket vom " + (day ? to_german(*day) : date);
 }
 
-void record_pack_event(const std::string& event, const Json& extra, int exit_code)
+void record_pack_event(const std::string& event, const Json& extra, int exit_code, const Json& hashes)
 {
     try {
         log_run_metadata({.event = event,
             .command = {"zugferd_pack_manager"},
             .versions = {{"component", "zugferd_pack_manager"}},
+            .hashes = hashes,
             .exit_code = exit_code,
             .extra = extra});
     } catch (const std::exception& error) {

@@ -143,6 +143,17 @@ Json row_from(const PackInfo& pack)
         {"verified", pack.verified}, {"pack_sha256", pack.pack_sha256}};
 }
 
+// For logs, which name no paths.
+std::string category_of(const std::exception& error)
+{
+    if (const auto* known = dynamic_cast<const PackError*>(&error))
+        return known->code;
+    const auto* system = dynamic_cast<const std::system_error*>(&error);
+    if (system && system->code() == std::errc::no_such_file_or_directory)
+        return "file_not_found";
+    return system && system->code() == std::errc::permission_denied ? "permission_denied" : "runtime_error";
+}
+
 // The pack may lie in one more folder.
 fs::path pack_root_in(const fs::path& folder)
 {
@@ -192,36 +203,49 @@ VerifyResult verify_pack(const fs::path& pack_dir)
 ZugferdPackManager::ZugferdPackManager() : packs_root_(get_data_dir() / "zugferd" / "packs")
 {
     fs::create_directories(packs_root_);
-    repair_index();
+    record_pack_event("zugferd_pack.migrate_index.started", Json::object());
+    try {
+        record_pack_event("zugferd_pack.migrate_index.completed", repair_index());
+    } catch (const std::exception& error) {
+        record_pack_event("zugferd_pack.migrate_index.failed", {{"error_code", category_of(error)}}, 1);
+        throw;
+    }
 }
 
 PackInfo ZugferdPackManager::install_pack(const fs::path& zip_path)
 {
     const auto name = from_path(zip_path.filename());
     record_pack_event("zugferd_pack.install.started", {{"zip_file", name}});
+    Installation run;
     try {
-        auto pack = install(platform::absolute_path(zip_path));
-        record_pack_event("zugferd_pack.install.completed",
-            {{"pack_id", pack.pack_id}, {"profile_count", pack.profile_count}});
+        auto pack = install(platform::absolute_path(zip_path), run);
+        Json facts = {{"pack_id", pack.pack_id}, {"profile_count", pack.profile_count}};
+        if (run.commit_mode)
+            facts["commit_mode"] = run.commit_mode;
+        else
+            facts["result"] = "already_installed";
+        record_pack_event("zugferd_pack.install.completed", facts, 0, run.hashes);
         return pack;
     } catch (const PackError& error) {
         record_pack_event("zugferd_pack.install.failed",
             {{"zip_file", name}, {"error_code", error.code}, {"error_hint", text_or(error.hint, error.code)}},
-            1);
+            1, run.hashes);
         throw;
     } catch (const std::exception& error) {
         LOG.error("Pack not installed: {}", error.what());
-        record_pack_event(
-            "zugferd_pack.install.failed", {{"zip_file", name}, {"error_code", "install_failed"}}, 1);
+        record_pack_event("zugferd_pack.install.failed",
+            {{"zip_file", name}, {"error_code", "install_failed"}, {"error_hint", "install_failed"}}, 1,
+            run.hashes);
         throw PackError("install_failed", error.what());
     }
 }
 
-PackInfo ZugferdPackManager::install(const fs::path& zip_path)
+PackInfo ZugferdPackManager::install(const fs::path& zip_path, Installation& run)
 {
     const auto digest = is_file(zip_path) ? sha256_file(zip_path) : std::nullopt;
     if (!digest)
         throw PackError("zip_missing");
+    run.hashes = {{"zip_sha256_12", digest->substr(0, SHORT_DIGEST)}};
     const WorkFolder work(new_unpack_path());
     unpack_package(zip_path, work.path(), PackageKind::profile_pack);
     const auto fresh = pack_root_in(work.path());
@@ -235,7 +259,7 @@ PackInfo ZugferdPackManager::install(const fs::path& zip_path)
     auto row = row_of(id);
     const auto target = dir_of(id);
     if (!fs::is_directory(target) || !verify_pack(target).ok()) {
-        commit(fresh, target);
+        run.commit_mode = commit(fresh, target);
         row = {{"installed_utc", utc_now_iso()}};
     }
     row["pack_id"] = id;
@@ -246,15 +270,16 @@ PackInfo ZugferdPackManager::install(const fs::path& zip_path)
     return pack;
 }
 
-// The folder comes into being by one rename: complete or not at all.
-void ZugferdPackManager::commit(const fs::path& fresh, const fs::path& target) const
+// The folder comes into being by one rename: complete or not at all. Answers how, for the log.
+const char* ZugferdPackManager::commit(const fs::path& fresh, const fs::path& target) const
 {
     const auto staging
         = packs_root_ / to_path(".i_" + from_path(target.filename()) + "_" + to_hex(random_bytes(3)));
     std::error_code error;
     platform::rename_path(fresh, staging, error);
+    const bool must_copy = bool(error);
     try {
-        if (error)
+        if (must_copy)
             fs::copy(fresh, staging, fs::copy_options::recursive);
         remove_tree(target);
         platform::rename_path(staging, target);
@@ -267,6 +292,7 @@ void ZugferdPackManager::commit(const fs::path& fresh, const fs::path& target) c
         }
         throw PackError("win_copy_failed", failure.what());
     }
+    return must_copy ? "copy_fallback" : "rename_fast_path";
 }
 
 PackInfo ZugferdPackManager::activate_pack(const std::string& pack_id)
@@ -274,12 +300,12 @@ PackInfo ZugferdPackManager::activate_pack(const std::string& pack_id)
     record_pack_event("zugferd_pack.activate.started", {{"pack_id", pack_id}});
     try {
         auto pack = activate(pack_id);
-        record_pack_event("zugferd_pack.activate.completed", {{"pack_id", pack_id}});
+        record_pack_event("zugferd_pack.activate.completed", {{"pack_id", pack_id}}, 0,
+            {{"pack_sha256_12", pack.pack_sha256.substr(0, SHORT_DIGEST)}});
         return pack;
     } catch (const std::exception& error) {
-        const auto* known = dynamic_cast<const PackError*>(&error);
-        record_pack_event("zugferd_pack.activate.failed",
-            {{"pack_id", pack_id}, {"error_hint", known ? known->code : "runtime_error"}}, 1);
+        record_pack_event(
+            "zugferd_pack.activate.failed", {{"pack_id", pack_id}, {"error_hint", category_of(error)}}, 1);
         throw;
     }
 }
@@ -373,15 +399,16 @@ void ZugferdPackManager::write_index(Json rows) const
 }
 
 // Packs of an older store lie in folders of other names, and an index can be lost.
-void ZugferdPackManager::repair_index() const
+Json ZugferdPackManager::repair_index() const
 {
     auto rows = read_index();
     std::vector<std::string> listed;
-    bool changed = !is_file(packs_root_ / INDEX);
+    int migrated = 0;
+    int added = 0;
     for (auto& row : rows) {
         if (trimmed_at(row, "pack_dir_name").empty()) {
             row["pack_dir_name"] = from_path(dir_of(text_at(row, "pack_id")).filename());
-            changed = true;
+            ++migrated;
         }
         listed.push_back(text_at(row, "pack_dir_name"));
     }
@@ -405,10 +432,12 @@ void ZugferdPackManager::repair_index() const
             = std::chrono::system_clock::now() - std::chrono::duration_cast<std::chrono::seconds>(age);
         rows.push_back(row_from(describe({{"pack_id", id}, {"pack_dir_name", folder},
             {"installed_utc", to_utc_iso(std::chrono::time_point_cast<std::chrono::seconds>(time))}})));
-        changed = true;
+        ++added;
     }
-    if (changed)
+    const bool changed = migrated > 0 || added > 0;
+    if (changed || !is_file(packs_root_ / INDEX))
         write_index(std::move(rows));
+    return {{"changed", changed}, {"migrated_rows", migrated}, {"added_from_scan", added}};
 }
 
 Json ZugferdPackManager::row_of(const std::string& pack_id) const

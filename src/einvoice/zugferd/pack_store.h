@@ -58,17 +58,23 @@ public:
     const std::filesystem::path& packs_root() const { return packs_root_; }
 
 private:
+    // What the log says of an installation, as far as it got.
+    struct Installation {
+        Json hashes = Json::object();
+        const char* commit_mode = nullptr; // none when the pack was there already
+    };
+
     Json read_index() const;
     void write_index(Json rows) const;
-    void repair_index() const;
+    Json repair_index() const; // answers what it did, for the log
     Json row_of(const std::string& pack_id) const;
     std::filesystem::path dir_of(const std::string& pack_id) const;
     std::string active_id() const;
     PackInfo describe(const Json& row) const;
     void remember(const PackInfo& pack) const;
-    PackInfo install(const std::filesystem::path& zip_path);
+    PackInfo install(const std::filesystem::path& zip_path, Installation& run);
     PackInfo activate(const std::string& pack_id);
-    void commit(const std::filesystem::path& fresh, const std::filesystem::path& target) const;
+    const char* commit(const std::filesystem::path& fresh, const std::filesystem::path& target) const;
 
     std::filesystem::path packs_root_;
 };

@@ -91,6 +91,8 @@ public:
     ZugferdValidationResult run()
     {
         try {
+            pack_ = ZugferdPackManager().get_active_pack();
+            record("zugferd_validate.started");
             check();
         } catch (const PackError& error) {
             fail(error.code);
@@ -104,7 +106,7 @@ public:
         else if (!result_.xsd_ok)
             result_.message = "Die Datei entspricht nicht dem Schema ihres Profils.";
         write_summary();
-        record();
+        record(result_.error_code.empty() ? "zugferd_validate.completed" : "zugferd_validate.failed");
         return std::move(result_);
     }
 
@@ -120,12 +122,16 @@ private:
     {
         if (!is_file(xml_path_))
             return fail("xml_not_found");
-        pack_ = ZugferdPackManager().require_active_pack();
+        if (!pack_)
+            return fail("no_active_pack");
+        if (!pack_->verified)
+            return fail("pack_verify_failed");
         XmlDocument document;
         try {
             document = parse_foreign_xml_file(xml_path_);
         } catch (const ForeignXmlError& error) {
             result_.findings.push_back({.message = error.what(), .line = error.line});
+            errors_.push_back({"PARSER", {}, result_.findings.back()});
             return fail("xml_syntax_error");
         }
         result_.guideline_id = guideline_of(document.get());
@@ -149,6 +155,7 @@ private:
                     .message = error.message,
                     .line = error.line,
                     .column = error.column};
+                errors_.push_back({"SCHEMASV", error.type_name(), finding});
                 explain(finding);
                 result_.findings.push_back(std::move(finding));
             }
@@ -244,21 +251,20 @@ private:
             .attribute("failed_asserts", std::to_string(result_.svrl_failed_asserts))
             .attribute("successful_reports", std::to_string(result_.svrl_successful_reports))
             .close();
-        const auto is_of_schema = [](const Finding& finding) { return finding.test.empty(); };
-        const auto errors = std::ranges::count_if(result_.findings, is_of_schema);
-        xml.open("xsd_errors").attribute("count", std::to_string(errors));
-        for (const auto& finding : result_.findings)
-            if (is_of_schema(finding))
-                xml.open("error")
-                    .attribute("line", std::to_string(finding.line))
-                    .attribute("column", std::to_string(finding.column))
-                    .text(text_or(finding.official, finding.message))
-                    .close();
+        xml.open("xsd_errors").attribute("count", std::to_string(errors_.size()));
+        for (const auto& error : errors_)
+            xml.open("error")
+                .attribute("line", std::to_string(error.finding.line))
+                .attribute("column", std::to_string(error.finding.column))
+                .attribute("domain", error.domain)
+                .attribute("type", error.type)
+                .text(error.finding.message)
+                .close();
         xml.close();
         // The rules' own report stays on this computer: the summary names the broken ones too.
         xml.open("broken_rules");
         for (const auto& finding : result_.findings)
-            if (!is_of_schema(finding))
+            if (!finding.test.empty())
                 xml.open("rule")
                     .attribute("id", finding.rule)
                     .attribute("severity", to_text(finding.severity))
@@ -278,11 +284,10 @@ private:
             : from_path(path.filename());
     }
 
-    void record() const
+    void record(const char* event) const
     {
         try {
-            log_run_metadata({.event
-                = result_.error_code.empty() ? "zugferd_validate.completed" : "zugferd_validate.failed",
+            log_run_metadata({.event = event,
                 .command = {"zugferd_validator_service"},
                 .versions
                 = {{"component", "zugferd_validator_service"}, {"pack_id", pack_ ? pack_->pack_id : ""},
@@ -300,7 +305,15 @@ private:
     }
 
     const fs::path& xml_path_;
+    // What libxml2 objects to, with its own words for the kind of error.
+    struct XmlComplaint {
+        const char* domain;
+        std::string type;
+        Finding finding;
+    };
+
     const ZugferdValidationOptions& options_;
+    std::vector<XmlComplaint> errors_;
     std::optional<PackInfo> pack_;
     ZugferdValidationResult result_;
     std::string cause_; // what Java said, when it has failed

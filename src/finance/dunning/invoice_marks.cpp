@@ -64,7 +64,7 @@ InvoiceMarks read_invoice_marks(
     InvoiceMarks marks;
     marks.reserve(payments.size());
     for (const auto& [id, payment] : payments)
-        marks[id].payment = payment.status;
+        marks[id] = {payment.status, payment.is_cancelled, {}};
     for (const auto& [id, state] : states)
         marks[id].dunning = state;
     return marks;

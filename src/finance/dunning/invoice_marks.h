@@ -8,6 +8,7 @@ namespace orvedo::finance {
 
 struct InvoiceMark {
     PaymentStatus payment = PaymentStatus::open;
+    bool is_cancelled = false; // by another invoice, whatever its own status says
     DunningState dunning;
 
     const char* payment_code() const; // "PAID", "PART", "OVER" or "OPEN"

@@ -1,6 +1,7 @@
 #include "finance/matching/match_score.h"
 
 #include "finance/bank/bank_terms.h"
+#include "foundation/text.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,6 +17,26 @@ bool one_contains_other(std::string_view a, std::string_view b)
     return first.find(second) != std::string::npos || second.find(first) != std::string::npos;
 }
 
+}
+
+std::string match_reasons_text(const std::vector<std::string>& reasons)
+{
+    constexpr std::pair<std::string_view, const char*> WORDS[] = {
+        {"CURRENCY_MISMATCH", "andere Währung"},
+        {"AMOUNT_EXACT", "Betrag stimmt"},
+        {"AMOUNT_CLOSE", "Betrag fast gleich"},
+        {"PARTIAL_PAYMENT", "Teilzahlung"},
+        {"INVOICE_NO_EXACT", "Rechnungsnummer genannt"},
+        {"IBAN_MATCH", "IBAN stimmt"},
+        {"CONFLICT_IBAN", "andere IBAN"},
+        {"NAME_SIMILAR", "Name ähnlich"},
+    };
+    std::vector<std::string> words;
+    for (const auto& reason : reasons) {
+        const auto* known = std::ranges::find(WORDS, reason, [](const auto& entry) { return entry.first; });
+        words.push_back(known == std::end(WORDS) ? reason : known->second);
+    }
+    return join(words, ", ");
 }
 
 MatchScore score_match(const MatchSide& payment, const MatchSide& document, bool names_number)

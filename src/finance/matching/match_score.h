@@ -21,6 +21,9 @@ struct MatchScore {
     std::vector<std::string> fields; // "amount", "invoice_number", "iban", "name"
 };
 
+// The reasons in words: "Betrag stimmt, Rechnungsnummer genannt".
+std::string match_reasons_text(const std::vector<std::string>& reasons);
+
 MatchScore score_match(const MatchSide& payment, const MatchSide& document, bool names_number);
 
 }

@@ -67,7 +67,8 @@ InvoicePayment payment_of(const sales::ArchiveRow& row, const sales::InvoiceWort
     const auto due = is_owed_again ? worth.open() : std::abs(worth.due);
     const auto allocated = is_owed_again ? 0 : worth.due < 0 ? -worth.paid : worth.paid;
     return {Decimal::from_cents(due), Decimal::from_cents(allocated), status_of(due, allocated),
-        !is_owed_again && (worth.due < 0 || sales::is_refund(row)), Decimal::from_cents(worth.bank_fees)};
+        !is_owed_again && (worth.due < 0 || sales::is_refund(row)), Decimal::from_cents(worth.bank_fees),
+        worth.is_cancelled};
 }
 
 // In the order of the invoices.
@@ -93,6 +94,11 @@ std::vector<InvoicePayment> payments_of(
 const char* payment_code(PaymentStatus status)
 {
     return CODES[static_cast<size_t>(status)];
+}
+
+bool InvoicePayment::is_partly_paid() const
+{
+    return status_of(amount.to_cents(), allocated.to_cents()) == PaymentStatus::partial;
 }
 
 InvoicePayments read_invoice_payments(

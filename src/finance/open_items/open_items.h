@@ -25,8 +25,10 @@ struct InvoicePayment {
     PaymentStatus status = PaymentStatus::open;
     bool is_refund = false; // the customer gets it
     Decimal bank_fees; // of returned payments, which `amount` contains
+    bool is_cancelled = false; // by another invoice
 
     Decimal open() const { return amount > allocated ? amount - allocated : Decimal(); }
+    bool is_partly_paid() const; // overdue or not
 };
 using InvoicePayments = std::unordered_map<std::string, InvoicePayment>; // by document id
 

@@ -15,6 +15,24 @@ namespace {
 
 using Findings = std::vector<XmlSchemaFinding>;
 
+// From XML_SCHEMAV_NOROOT on; the library itself knows only their numbers.
+constexpr const char* TYPE_NAMES[] = {"NOROOT", "UNDECLAREDELEM", "NOTTOPLEVEL", "MISSING", "WRONGELEM",
+    "NOTYPE", "NOROLLBACK", "ISABSTRACT", "NOTEMPTY", "ELEMCONT", "HAVEDEFAULT", "NOTNILLABLE",
+    "EXTRACONTENT", "INVALIDATTR", "INVALIDELEM", "NOTDETERMINIST", "CONSTRUCT", "INTERNAL", "NOTSIMPLE",
+    "ATTRUNKNOWN", "ATTRINVALID", "VALUE", "FACET", "CVC_DATATYPE_VALID_1_2_1", "CVC_DATATYPE_VALID_1_2_2",
+    "CVC_DATATYPE_VALID_1_2_3", "CVC_TYPE_3_1_1", "CVC_TYPE_3_1_2", "CVC_FACET_VALID", "CVC_LENGTH_VALID",
+    "CVC_MINLENGTH_VALID", "CVC_MAXLENGTH_VALID", "CVC_MININCLUSIVE_VALID", "CVC_MAXINCLUSIVE_VALID",
+    "CVC_MINEXCLUSIVE_VALID", "CVC_MAXEXCLUSIVE_VALID", "CVC_TOTALDIGITS_VALID", "CVC_FRACTIONDIGITS_VALID",
+    "CVC_PATTERN_VALID", "CVC_ENUMERATION_VALID", "CVC_COMPLEX_TYPE_2_1", "CVC_COMPLEX_TYPE_2_2",
+    "CVC_COMPLEX_TYPE_2_3", "CVC_COMPLEX_TYPE_2_4", "CVC_ELT_1", "CVC_ELT_2", "CVC_ELT_3_1", "CVC_ELT_3_2_1",
+    "CVC_ELT_3_2_2", "CVC_ELT_4_1", "CVC_ELT_4_2", "CVC_ELT_4_3", "CVC_ELT_5_1_1", "CVC_ELT_5_1_2",
+    "CVC_ELT_5_2_1", "CVC_ELT_5_2_2_1", "CVC_ELT_5_2_2_2_1", "CVC_ELT_5_2_2_2_2", "CVC_ELT_6", "CVC_ELT_7",
+    "CVC_ATTRIBUTE_1", "CVC_ATTRIBUTE_2", "CVC_ATTRIBUTE_3", "CVC_ATTRIBUTE_4", "CVC_COMPLEX_TYPE_3_1",
+    "CVC_COMPLEX_TYPE_3_2_1", "CVC_COMPLEX_TYPE_3_2_2", "CVC_COMPLEX_TYPE_4", "CVC_COMPLEX_TYPE_5_1",
+    "CVC_COMPLEX_TYPE_5_2", "ELEMENT_CONTENT", "DOCUMENT_ELEMENT_MISSING", "CVC_COMPLEX_TYPE_1", "CVC_AU",
+    "CVC_TYPE_1", "CVC_TYPE_2", "CVC_IDC", "CVC_WILDCARD", "MISC"};
+static_assert(std::size(TYPE_NAMES) == XML_SCHEMAV_MISC - XML_SCHEMAV_NOROOT + 1);
+
 // Newer versions of the library hand over a constant error.
 template <typename Error>
 void collect(void* findings, Error* error)
@@ -24,6 +42,12 @@ void collect(void* findings, Error* error)
             {trimmed(error->message ? error->message : ""), error->line, error->int2, error->code});
 }
 
+}
+
+std::string XmlSchemaFinding::type_name() const
+{
+    const bool is_named = type >= XML_SCHEMAV_NOROOT && type <= XML_SCHEMAV_MISC;
+    return is_named ? std::string("SCHEMAV_") + TYPE_NAMES[type - XML_SCHEMAV_NOROOT] : std::to_string(type);
 }
 
 std::shared_ptr<const XmlSchema> XmlSchema::load(const std::filesystem::path& xsd)

@@ -13,6 +13,8 @@ struct XmlSchemaFinding {
     int line = 0; // 0 when unknown, as is the column
     int column = 0;
     int type = 0; // libxml2's number of the error, such as XML_SCHEMAV_ELEMENT_CONTENT
+
+    std::string type_name() const; // "SCHEMAV_ELEMENT_CONTENT"
 };
 
 // An XSD file with all that it includes. Any number of threads may check with it at the same time.

@@ -67,23 +67,6 @@ std::string pdfa_failure(const std::string& details)
         PDFA_EXPORT_FAILED, details.empty() ? details : details + "\n");
 }
 
-bool draw(const Json& snapshot, const std::string& doc_type, const fs::path& output)
-{
-    const PDFContextMapper mapper;
-    const DrawingLook look{text_or(text_at(snapshot, "settings.pdf_lang"), "de"),
-        text_or(text_at(snapshot, "settings.pdf_theme"), "Corporate"),
-        text_or(text_at(snapshot, "settings.pdf_accent"), "#70BFCB")};
-    const bool is_invoice = doc_type != "OFFER" && doc_type != "OC";
-    const auto context = is_invoice ? mapper.snapshot_to_invoice_pdf_context(snapshot)
-                                    : mapper.snapshot_to_sales_pdf_context(snapshot);
-    if (flag_at(context, MAPPING_FAILED))
-        return false;
-    if (is_invoice)
-        return SalesPDF().create_invoice_pdf(context, output, look);
-    return doc_type == "OFFER" ? SalesPDF().generate_offer_pdf(context, output, look)
-                               : SalesPDF().generate_oc_pdf(context, output, look);
-}
-
 // For support: what a letter is made of, as far as its figures can go wrong.
 void log_diagnostics(const Json& render, const std::string& doc_type, const fs::path& templates_dir)
 {
@@ -137,7 +120,7 @@ PdfExportResult produce(const Production& job)
     // The simple renderer knows no PDF/A.
     if (!rendered && job.may_draw && job.pdf_variant.empty()) {
         LOG.warning("the HTML renderer failed, the document is drawn instead");
-        rendered = draw(job.snapshot, job.doc_type, document.path());
+        rendered = SalesPDF().generate_pdf_from_snapshot(job.snapshot, document.path(), job.doc_type);
     }
     if (!rendered)
         return {false,
@@ -202,8 +185,10 @@ PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const 
     job.may_draw = legacy_fallback_enabled(job.snapshot);
     if (!job.may_draw && !html_renderer_available())
         return {false, HTML_RENDERER_MISSING};
-    if (const auto refusal = ask_before_export(job.snapshot, doc_type))
+    if (auto refusal = ask_before_export(job.snapshot, doc_type)) {
+        refusal->user_knows = environment_.prompt != nullptr;
         return *refusal;
+    }
     job.output = output.empty() ? output_path(job.snapshot, doc_type, environment_.window) : output;
     if (job.output.empty())
         return {false, "Kein Ausgabepfad gewählt"};

@@ -30,6 +30,7 @@ struct PdfExportResult {
     bool ok = false;
     std::string message; // German
     std::vector<std::string> missing_attachments = {}; // files that did not get into the output
+    bool user_knows = false; // he was told why, or has said no himself
 };
 
 // A refused or failed PDF/A export begins with these words.

@@ -1,5 +1,6 @@
 #include "pdf/export/pdf_output.h"
 
+#include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
@@ -156,8 +157,36 @@ std::optional<fs::path> PdfOutputService::choose_save_as_path(
                               : std::optional(request.default_dir / to_path(request.suggested_filename));
     if (!path || path->empty())
         return std::nullopt;
-    fs::create_directories(platform::absolute_path(*path).parent_path());
+    return ensure_parent_dir(*path);
+}
+
+fs::path as_path(std::string_view text)
+{
+    return to_path(text);
+}
+
+bool file_exists(const fs::path& path)
+{
+    return is_file(path);
+}
+
+std::uintmax_t file_size(const fs::path& path)
+{
+    std::error_code error;
+    const auto size = fs::file_size(path, error);
+    return error ? 0 : size;
+}
+
+fs::path ensure_parent_dir(const fs::path& path)
+{
+    fs::create_directories(platform::absolute_path(path).parent_path());
     return path;
+}
+
+std::optional<std::string> short_sha256(const fs::path& path, size_t length)
+{
+    const auto digest = sha256_file(path);
+    return digest ? std::optional(digest->substr(0, std::max<size_t>(length, 1))) : std::nullopt;
 }
 
 std::string sanitize_filename_component(std::string_view text, size_t max_length)

@@ -113,6 +113,14 @@ void write_hybrid(const HybridPdfJob& job, const std::string& relationship)
         job.output_pdf, {reinterpret_cast<const char*>(content->getBuffer()), content->getSize()});
 }
 
+const char* type_of(const std::exception& error)
+{
+    return dynamic_cast<const PdfPostprocessorError*>(&error) ? "PdfPostprocessorError"
+        : dynamic_cast<const QPDFExc*>(&error)                ? "QPDFExc"
+        : dynamic_cast<const std::system_error*>(&error)      ? "system_error"
+                                                              : "runtime_error";
+}
+
 void log_run(const char* event, int exit_code, double duration, Json extra)
 {
     RunRecord record;
@@ -148,8 +156,8 @@ HybridPdfEmbedResult embed_attachment(const HybridPdfJob& job)
                 {"af_relationship", relationship}, {"output_size_bytes", fs::file_size(job.output_pdf)}});
     } catch (const std::exception& error) {
         const auto message = shortened(error.what());
-        log_run(
-            "zugferd_hybrid_pdf.embed.failed", 1, seconds(), {{"profile", profile}, {"error_code", message}});
+        log_run("zugferd_hybrid_pdf.embed.failed", 1, seconds(),
+            {{"profile", profile}, {"error_type", type_of(error)}, {"error_code", message}});
         throw PdfPostprocessorError(message);
     }
     return {true, job.output_pdf, job.attachment_name, job.mime_type, relationship, BACKEND,

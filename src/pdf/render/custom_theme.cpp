@@ -65,6 +65,7 @@ constexpr Column COLUMNS[]
 constexpr double COLUMNS_WIDTH = 82;
 constexpr double COLUMNS_WIDTH_WIDE = 104;
 constexpr double TOTALS_WIDTH = 65;
+constexpr double TOTALS_LEFT = 125; // on the sheet
 
 bool is_color(const std::string& text)
 {
@@ -107,12 +108,27 @@ std::string text_sizes(double size, double small)
 }
 
 // Figures never break: their columns grow with the type, and the type shrinks where the sheet is too narrow.
+double table_scale(double text_width, double size, double columns)
+{
+    return std::min(size / LETTER_SIZE, (text_width - DESCRIPTION_LEAST) / columns);
+}
+
+// What is carried over stands in the margin above the table: its word where the totals begin, its amount
+// where they end. The word's box is centred on the page, so it goes half as far as its margin says.
+std::string carried_sum(double right, double scale)
+{
+    const auto size = LETTER_SIZE * scale;
+    return "@page{" + type_size("@top-center", size) + type_size("@top-right", size)
+        + rule("@top-center", {{"margin-left", 2 * (right - TOTALS_WIDTH * scale - TOTALS_LEFT)}})
+        + rule("@top-right", {{"width", 33 * scale}, {"margin-right", SHEET_WIDTH - LETTER_RIGHT - right}})
+        + '}';
+}
+
 std::string table_columns(double text_width, double size)
 {
     std::string css;
     for (const bool wide : {false, true}) {
-        const auto sum = wide ? COLUMNS_WIDTH_WIDE : COLUMNS_WIDTH;
-        const auto scale = std::min(size / LETTER_SIZE, (text_width - DESCRIPTION_LEAST) / sum);
+        const auto scale = table_scale(text_width, size, wide ? COLUMNS_WIDTH_WIDE : COLUMNS_WIDTH);
         const std::string table = wide ? ".positions.wide" : ".positions";
         css += type_size(wide ? table : ".positions,.claims", LETTER_SIZE * scale);
         for (const auto& column : COLUMNS)
@@ -165,7 +181,10 @@ std::string custom_theme_css(const Json& values)
         css += text_sizes(size, small);
     if (moves)
         css += side_margins(left, text_width);
-    return moves || changes_size ? css + table_columns(text_width, size) : css;
+    if (moves || changes_size)
+        css += table_columns(text_width, size)
+            + carried_sum(left + text_width, table_scale(text_width, size, COLUMNS_WIDTH));
+    return css;
 }
 
 }

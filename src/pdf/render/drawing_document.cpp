@@ -11,9 +11,11 @@
 #include "pdf/letter/logo.h"
 #include "pdf/render/drawing_canvas.h"
 #include "platform/file.h"
+#include "sales/document/payment_means.h"
 #include "sales/document/stored_number.h"
 #include "sales/form/party_forms.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::pdf {
@@ -139,6 +141,29 @@ void add_facts(DrawnDocument& document, const Json& data, const Words& words, co
         customer = first_text(document.buyer, {"customer_id", "customer_number"});
     add("LABEL_CUSTOMER_NO", customer);
     add("LABEL_BUYER_VAT", trimmed_at(document.buyer, "vat_id"));
+    for (const auto& row : list_at(data, "letter.info")) {
+        const auto label = text_at(row, "label") + ":";
+        if (std::ranges::none_of(document.facts, [&](const auto& fact) { return fact.first == label; }))
+            document.facts.emplace_back(label, text_at(row, "value"));
+    }
+}
+
+std::vector<std::pair<std::string, double>> adjustments_of(
+    const Json& record, const char* allowances, const char* charges, const LetterLanguage& language)
+{
+    std::vector<std::pair<std::string, double>> found;
+    const auto add = [&](const char* key, const char* label_key, int sign) {
+        for (const auto& item : list_at(record, key))
+            if (const auto amount = number_or(item, {"amount"}, 0.0); amount != 0) {
+                const auto reason = trimmed(first_text(item, {"reason", "reason_text"}));
+                found.emplace_back(
+                    with_percent(reason.empty() ? language.t(label_key) : reason, item, language),
+                    sign * amount);
+            }
+    };
+    add(allowances, "ALLOWANCE", -1);
+    add(charges, "CHARGE", 1);
+    return found;
 }
 
 std::string item_text(const Json& item)
@@ -149,11 +174,13 @@ std::string item_text(const Json& item)
                                                                       : name + "\n" + description;
 }
 
-void add_items(DrawnDocument& document, const Json& data)
+void add_items(DrawnDocument& document, const Json& data, const LetterLanguage& language)
 {
     for (const auto& item : first_list(data)) {
         DrawnItem drawn;
         drawn.description = item_text(item);
+        for (const auto& [label, amount] : adjustments_of(item, "line_allowances", "line_charges", language))
+            drawn.description += fmt::format("\n{}: {} {}", label, fixed_text(amount, 2), document.currency);
         drawn.unit = text_at(item, "unit", "Stk");
         drawn.quantity = number_or(item, {"quantity"}, 0.0);
         drawn.unit_price = number_or(item, {"unit_price"}, 0.0);
@@ -177,20 +204,46 @@ DrawnSums document_totals(const DrawnDocument& document, const Json& data)
     return totals;
 }
 
-void add_payment(DrawnDocument& document, const Json& data, const LetterLanguage& language)
+std::optional<double> balance_of(const Json& data, const DrawnSums& totals)
 {
     const auto& balance = get(data, "payment_balance_signed");
-    if (balance.is_number() && balance.get<double>() != document.totals.gross)
-        document.balance = balance.get<double>();
+    return balance.is_number() && balance.get<double>() != totals.gross ? std::optional(balance.get<double>())
+                                                                        : std::nullopt;
+}
+
+void add_payment(DrawnDocument& document, const Json& data, const LetterLanguage& language)
+{
     if (document.balance && *document.balance <= 0)
         return;
     const auto add = [&](const char* label, const std::string& value) {
         if (!value.empty())
             document.payment.push_back(fmt::format("{}: {}", language.t(label), value));
     };
-    add("LABEL_DUE", language.date(first_text(data, {"payment_due_date", "due_date"})));
+    if (const auto date = language.date(first_text(data, {"payment_due_date", "due_date"}));
+        document.closing.find(date) == std::string::npos)
+        add("LABEL_DUE", date);
+    if (sales::payment_way(sales::document_payment_means(data)) != sales::PaymentWay::transfer)
+        return; // an account is printed only for a transfer: nobody should pay twice
     add("LABEL_IBAN", grouped_iban(first_text(data, {"bank_iban", "payment.iban", "seller.iban"})));
     add("LABEL_BIC", text_or(first_text(data, {"bank_bic", "payment.bic"}), sales::payee_bic(data)));
+}
+
+std::vector<std::string> texts_at(const Json& record, std::string_view path)
+{
+    std::vector<std::string> texts;
+    for (const auto& text : list_at(record, path))
+        texts.push_back(as_text(text));
+    return texts;
+}
+
+// How the letter asks for the money, or says why it does not.
+void take_payment(DrawnDocument& document, const Json& letter)
+{
+    document.closing = join(texts_at(letter, "payment.lead"), "\n");
+    for (const auto& row : list_at(letter, "payment.rows"))
+        document.payment.push_back(fmt::format("{}: {}", text_at(row, "label"), text_at(row, "value")));
+    for (auto& text : texts_at(letter, "closing"))
+        document.payment.push_back(std::move(text));
 }
 
 std::filesystem::path logo_of(const Json& data)
@@ -242,14 +295,21 @@ DrawnDocument read_drawn_document(const Json& data, const Json& company, DrawnKi
     add_facts(document, data, words, language);
     if (kind != DrawnKind::invoice)
         document.references = reference_lines(data, language);
-    add_items(document, data);
+    add_items(document, data, language);
+    document.adjustments = adjustments_of(data, "allowances", "charges", language);
     document.totals = document_totals(document, data);
     document.intro = text_or({"texts.intro", "texts.intro_text", "intro_text"}, words.intro_key);
     const bool open_offer
         = kind == DrawnKind::offer && first_text(data, {"valid_until", "validity_date"}).empty();
     document.closing = text_or({"texts.payment", "texts.payment_text", "payment_text"},
         open_offer ? "PAYMENT_OFFER_DEFAULT_NO_DATE" : words.closing_key);
-    if (kind == DrawnKind::invoice && !flag_at(data, "is_credit_note"))
+    document.notes = texts_at(data, "letter.tax_notes");
+    const bool asks_for_money = kind == DrawnKind::invoice && !flag_at(data, "is_credit_note");
+    if (asks_for_money)
+        document.balance = balance_of(data, document.totals);
+    if (kind == DrawnKind::invoice && data.contains("letter"))
+        take_payment(document, data["letter"]);
+    else if (asks_for_money)
         add_payment(document, data, language);
     document.legal_note = language.t(words.note_key);
     document.logo = logo_of(data);

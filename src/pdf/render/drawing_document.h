@@ -24,7 +24,8 @@ struct DrawnSums {
     double gross = 0.0;
 };
 
-// What a drawn letter shows, taken from a template context or from an older flat record.
+// What a drawn letter shows, taken from a template context or from an older flat record. A context may hold
+// the `letter` that the templates lay out: what only that knows is taken from there.
 struct DrawnDocument {
     DrawnKind kind = DrawnKind::offer;
     std::string title;
@@ -35,7 +36,9 @@ struct DrawnDocument {
     Json seller;
     Json buyer;
     std::map<double, std::vector<DrawnItem>, std::greater<>> items; // by tax rate
+    std::vector<std::pair<std::string, double>> adjustments; // discounts and charges on the whole document
     DrawnSums totals; // the document's own when it has them
+    std::vector<std::string> notes; // on its taxes
     std::string intro;
     std::string closing;
     std::vector<std::string> payment; // how an invoice is paid, in lines

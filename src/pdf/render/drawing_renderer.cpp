@@ -6,6 +6,9 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "pdf/letter/context_mapper.h"
+#include "pdf/letter/letter.h"
+#include "pdf/letter/render_snapshot.h"
 #include "pdf/render/drawing_canvas.h"
 #include "pdf/render/drawing_document.h"
 #include "pdf/render/pdf_merge.h"
@@ -75,6 +78,9 @@ public:
         for (const auto& [rate, items] : document_.items)
             draw_group(rate, items, position);
         draw_totals();
+        for (const auto& note : document_.notes)
+            paragraph(note);
+        y_ += document_.notes.empty() ? 0 : 12;
         paragraph(document_.closing);
         for (const auto& line : document_.payment)
             paragraph(line);
@@ -276,16 +282,23 @@ private:
     void draw_totals()
     {
         constexpr float ROW = 18.0F;
-        std::vector<std::pair<std::string, double>> rows = {{"SUM_NET", document_.totals.net},
-            {"SUM_TAX", document_.totals.tax}, {"SUM_GROSS", document_.totals.gross}};
+        auto rows = document_.adjustments;
+        double positions = document_.totals.net;
+        for (const auto& [label, amount] : rows)
+            positions -= amount;
+        if (!rows.empty())
+            rows.emplace(rows.begin(), language_.t("SUM_POSITIONS"), positions);
+        for (const auto& [key, amount] : {std::pair("SUM_NET", document_.totals.net),
+                 std::pair("SUM_TAX", document_.totals.tax), std::pair("SUM_GROSS", document_.totals.gross)})
+            rows.emplace_back(language_.t(key), amount);
         if (document_.balance)
             rows.emplace_back(
-                *document_.balance < 0 ? "SUM_REFUND" : "SUM_DUE", std::abs(*document_.balance));
+                language_.t(*document_.balance < 0 ? "SUM_REFUND" : "SUM_DUE"), std::abs(*document_.balance));
         need(static_cast<float>(rows.size()) * ROW + 18);
         const float top = y_;
         for (const auto& [label, amount] : rows) {
             const auto& style = label == rows.back().first ? BOLD : NORMAL;
-            canvas_.text(RIGHT - 196, y_ + 13, language_.t(label), style);
+            canvas_.text(RIGHT - 196, y_ + 13, label, style);
             canvas_.text_right(RIGHT - 4, y_ + 13, money(amount), style);
             y_ += ROW;
             canvas_.line(RIGHT - 200, y_, RIGHT, y_, 0.5F, accent_);
@@ -315,11 +328,16 @@ private:
     float y_ = 0.0F;
 };
 
+LetterLanguage language_of(const DrawingLook& look)
+{
+    return LetterLanguage(to_lower(look.language).starts_with("en") ? "en" : "de");
+}
+
 bool draw(const Json& data, const Json& company, DrawnKind kind, const std::filesystem::path& output,
     const DrawingLook& look)
 {
     try {
-        const LetterLanguage language(to_lower(look.language).starts_with("en") ? "en" : "de");
+        const auto language = language_of(look);
         const auto document = read_drawn_document(data, company, kind, language, look);
         Drawing(document, language).draw(output);
         merge_pdf_attachments({{"mode", "MERGE"}, {"default_dir", from_path(get_project_root())},
@@ -350,6 +368,34 @@ bool SalesPDF::create_invoice_pdf(
     const Json& data, const std::filesystem::path& output, const DrawingLook& look) const
 {
     return draw(data, company_, DrawnKind::invoice, output, look);
+}
+
+bool SalesPDF::generate_pdf_from_snapshot(
+    const Json& snapshot, const std::filesystem::path& output, const std::string& doc_type) const
+{
+    const auto type
+        = to_upper(text_or(text_or(doc_type, first_text(snapshot, {"doc_type", "meta.doc_type"})), "OFFER"));
+    const DrawingLook look{text_or(text_at(snapshot, "settings.pdf_lang"), "de"),
+        text_or(text_at(snapshot, "settings.pdf_theme"), "Corporate"),
+        text_or(text_at(snapshot, "settings.pdf_accent"), "#70BFCB")};
+    const auto kind = type == "OFFER" ? DrawnKind::offer
+        : type == "OC"                ? DrawnKind::order_confirmation
+                                      : DrawnKind::invoice;
+    const PDFContextMapper mapper;
+    auto context = kind == DrawnKind::invoice ? mapper.snapshot_to_invoice_pdf_context(snapshot)
+                                              : mapper.snapshot_to_sales_pdf_context(snapshot);
+    if (flag_at(context, MAPPING_FAILED))
+        return false;
+    try {
+        const auto render = prepare_for_rendering(snapshot, type);
+        for (const auto* key : {"lines", "allowances", "charges"})
+            context[key] = list_at(render, key);
+        context["letter"] = build_letter(render, letter_kind(type), language_of(look));
+    } catch (const std::exception& error) {
+        LOG.error("{}", error.what());
+        return false;
+    }
+    return draw(context, company_, kind, output, look);
 }
 
 }

@@ -28,6 +28,9 @@ public:
         const Json& data, const std::filesystem::path& output, const DrawingLook& look = {}) const;
     bool create_invoice_pdf(
         const Json& data, const std::filesystem::path& output, const DrawingLook& look = {}) const;
+    // A stored document with the look that it names itself. Without a type its own counts.
+    bool generate_pdf_from_snapshot(
+        const Json& snapshot, const std::filesystem::path& output, const std::string& doc_type = {}) const;
 
 private:
     Json company_;

@@ -137,6 +137,17 @@ std::string read_template(const std::filesystem::path& folder, const std::string
     return content.text;
 }
 
+// Whatever fails there names the file.
+template <class Work>
+auto in_file(const std::string& name, Work work)
+{
+    try {
+        return work();
+    } catch (const TemplateError& error) {
+        throw TemplateError(fmt::format("{}, {}", name, error.what()));
+    }
+}
+
 class Parser {
 public:
     Parser(const std::string& source, const Library& library, const std::filesystem::path& folder, int depth)
@@ -186,11 +197,24 @@ private:
         }
     }
 
+    // Names its line when it fails while the letter is filled.
+    Expression last_expression(ExpressionParser& words) const
+    {
+        auto value = words.expression();
+        words.expect_end();
+        return [value, line = tag_.line](Scope& scope) {
+            try {
+                return value(scope);
+            } catch (const TemplateError& error) {
+                throw TemplateError(fmt::format("Zeile {}: {}", line, error.what()));
+            }
+        };
+    }
+
     Node output()
     {
         ExpressionParser words(tag_.content, library_);
-        auto value = words.expression();
-        words.expect_end();
+        auto value = last_expression(words);
         return [value](Scope& scope, std::string& out) {
             const auto result = value(scope);
             const auto text = as_text(result.json());
@@ -213,8 +237,7 @@ private:
 
     Node condition(ExpressionParser& words)
     {
-        auto holds = words.expression();
-        words.expect_end();
+        auto holds = last_expression(words);
         auto then = nodes_until({"elif", "else", "endif"});
         Nodes otherwise;
         if (closing_ == "elif") {
@@ -234,8 +257,7 @@ private:
         while (words.accept(","))
             names.push_back(words.name());
         words.expect("in");
-        auto items = words.expression();
-        words.expect_end();
+        auto items = last_expression(words);
         auto body = nodes_until({"else", "endfor"});
         Nodes otherwise;
         if (closing_ == "else")
@@ -268,8 +290,7 @@ private:
     {
         const auto name = words.name();
         words.expect("=");
-        auto value = words.expression();
-        words.expect_end();
+        auto value = last_expression(words);
         return [name, value](Scope& scope, std::string&) { scope.set(name, value(scope)); };
     }
 
@@ -282,12 +303,10 @@ private:
         if (depth_ >= MAX_INCLUDE_DEPTH)
             throw TemplateError(fmt::format("{} bindet sich selbst ein", name));
         const auto source = read_template(folder_, name);
-        try {
-            auto nodes = Parser(source, library_, folder_, depth_ + 1).parse();
-            return [nodes](Scope& scope, std::string& out) { run(nodes, scope, out); };
-        } catch (const TemplateError& error) {
-            throw TemplateError(fmt::format("{}, {}", name, error.what()));
-        }
+        const auto nodes
+            = in_file(name, [&] { return Parser(source, library_, folder_, depth_ + 1).parse(); });
+        return
+            [nodes, name](Scope& scope, std::string& out) { in_file(name, [&] { run(nodes, scope, out); }); };
     }
 
     Tags tags_;
@@ -315,11 +334,8 @@ TemplateEngine::TemplateEngine(std::filesystem::path folder)
 std::string TemplateEngine::render(
     const std::string& file_name, const Json& record, const std::string& record_name) const
 {
-    try {
-        return render_text(read_template(folder_, file_name), record, record_name);
-    } catch (const TemplateError& error) {
-        throw TemplateError(fmt::format("{}, {}", file_name, error.what()));
-    }
+    return in_file(
+        file_name, [&] { return render_text(read_template(folder_, file_name), record, record_name); });
 }
 
 std::string TemplateEngine::render_text(

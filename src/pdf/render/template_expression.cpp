@@ -78,8 +78,8 @@ Json calculate(char sign, const Json& a, const Json& b)
 {
     if (sign == '+' && a.is_string() && b.is_string())
         return a.get_ref<const std::string&>() + b.get_ref<const std::string&>();
-    const double left = as_number(a);
-    const double right = as_number(b);
+    const double left = number_of(a);
+    const double right = number_of(b);
     const bool whole = a.is_number_integer() && b.is_number_integer();
     switch (sign) {
     case '+':
@@ -119,6 +119,15 @@ std::string unescaped(std::string_view literal)
     return text;
 }
 
+}
+
+double number_of(const Json& value)
+{
+    if (value.is_string())
+        if (const auto text = trimmed(value.get_ref<const std::string&>());
+            !text.empty() && !parse_number(text))
+            throw TemplateError(fmt::format("„{}“ ist keine Zahl", text));
+    return as_number(value);
 }
 
 Value Scope::find(std::string_view name) const

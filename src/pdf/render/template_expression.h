@@ -38,6 +38,9 @@ private:
     bool is_markup_ = false;
 };
 
+// A value in a sum, 0 when it is absent. Throws TemplateError for a text that is no number.
+double number_of(const Json& value);
+
 class Scope {
 public:
     explicit Scope(const Json& record) : record_(record) { }

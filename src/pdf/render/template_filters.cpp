@@ -3,6 +3,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "pdf/render/template_engine.h"
+#include "pdf/render/template_expression.h"
 
 namespace orvedo::pdf {
 
@@ -24,7 +25,7 @@ Json joined(const TemplateArguments& arguments)
 Json rounded(const TemplateArguments& arguments)
 {
     const int decimals = as_int(arguments[1]);
-    return Decimal::from_double(as_number(arguments[0])).rounded(decimals).to_double();
+    return Decimal::from_double(templates::number_of(arguments[0])).rounded(decimals).to_double();
 }
 
 Json first_or_last(const Json& list, bool first)
@@ -82,7 +83,7 @@ TemplateFunctions common_filters()
         {"count", {{}, [](Arguments a) { return length(a[0]); }}},
         {"first", {{}, [](Arguments a) { return first_or_last(a[0], true); }}},
         {"last", {{}, [](Arguments a) { return first_or_last(a[0], false); }}},
-        {"abs", {{}, [](Arguments a) -> Json { return std::abs(as_number(a[0])); }}},
+        {"abs", {{}, [](Arguments a) -> Json { return std::abs(templates::number_of(a[0])); }}},
         {"round", {{"precision"}, rounded}},
         {"float", {{"default"}, [](Arguments a) -> Json { return as_number(a[0], as_number(a[1])); }}},
         {"int", {{}, [](Arguments a) { return whole_number(a[0]); }}},

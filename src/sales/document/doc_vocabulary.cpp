@@ -20,6 +20,9 @@ constexpr Label DOC_TYPES_DE[]
     = {{"INVOICE", "Rechnung"}, {"OFFER", "Angebot"}, {"OC", "Auftragsbestätigung"}};
 constexpr Label DOC_TYPES_EN[] = {{"INVOICE", "Invoice"}, {"OFFER", "Offer"}, {"OC", "Order Confirmation"}};
 
+// What customers answer; the table of statuses has no rows for these.
+constexpr Label ANSWERS[] = {{DocumentStatus::CONFIRMED, "Bestätigt"},
+    {DocumentStatus::ACCEPTED, "Angenommen"}, {DocumentStatus::DECLINED, "Abgelehnt"}};
 // Further names under which lists have shown a status.
 constexpr Label OLDER_STATUS_LABELS[] = {{"FINAL", "Fertig"}, {"SENT", "Gesendet"}};
 
@@ -120,8 +123,10 @@ std::string get_doc_type_from_label(std::string_view label, std::string_view lan
 
 std::string get_status_label(std::string_view status)
 {
-    const auto name
-        = DocumentLifecycleManager::get_status_display_info(to_upper(trimmed(status))).display_name;
+    const auto key = to_upper(trimmed(status));
+    if (const auto* answer = find_key(ANSWERS, key))
+        return answer->text;
+    const auto name = DocumentLifecycleManager::get_status_display_info(key).display_name;
     const auto blank = name.find(' ');
     if (blank == std::string::npos || is_letter_or_digit(to_code_points(name).front()))
         return name;
@@ -135,8 +140,10 @@ std::string get_status_from_label(std::string_view label)
         if (text == get_status_label(status)
             || text == DocumentLifecycleManager::get_status_display_info(status).display_name)
             return status;
-    const auto* older = find_text(OLDER_STATUS_LABELS, text);
-    return older ? older->key : text;
+    for (const Labels labels : {Labels(ANSWERS), Labels(OLDER_STATUS_LABELS)})
+        if (const auto* label = find_text(labels, text))
+            return label->key;
+    return text;
 }
 
 std::vector<std::string> get_allowed_status_labels(std::string_view doc_type)

@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/doc_vocabulary.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -133,13 +134,6 @@ const WorkflowRule* find_rule(const std::string& type, const std::string& status
         if (rule.source_type == type && rule.source_status == key_status)
             return &rule;
     return nullptr;
-}
-
-// The status as lists show it, without its sign.
-std::string words(const std::string& status)
-{
-    const auto* info = find_status(status);
-    return info ? trimmed(info->display_name.substr(info->display_name.find(' '))) : status;
 }
 
 const char* plural(const std::string& type)
@@ -299,10 +293,11 @@ LifecycleCheckResult DocumentLifecycleManager::validate_status_transition(
     if (!contains(get_all_document_types(), type))
         return refused(fmt::format("Unbekannter Dokumenttyp: {}", doc_type));
     if (!contains(get_allowed_status_values(type), target))
-        return refused(fmt::format("Den Status „{}“ gibt es für {} nicht.", words(target), plural(type)));
+        return refused(
+            fmt::format("Den Status „{}“ gibt es für {} nicht.", get_status_label(target), plural(type)));
     if (!contains(get_allowed_target_statuses(type, current), target))
         return refused(fmt::format("{} mit dem Status „{}“ können nicht auf „{}“ gesetzt werden.{}",
-            plural(type), words(current), words(target), way_out(type, current)));
+            plural(type), get_status_label(current), get_status_label(target), way_out(type, current)));
     return {true, fmt::format("Transition {} -> {} erlaubt", current, target), {}, {}};
 }
 

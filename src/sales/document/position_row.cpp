@@ -217,6 +217,17 @@ Json document_lines(std::span<const PositionRow> rows)
     return lines;
 }
 
+Json get_lines_for_calculation(std::span<const PositionRow> rows)
+{
+    auto lines = Json::array();
+    for (const auto& line : document_lines(rows))
+        lines.push_back(
+            {{"quantity", line["invoiced_quantity"]}, {"unit_price", line["line_extension_amount_per_unit"]},
+                {"tax_rate", as_number(line["tax_percent"])}, {"net_amount", line["line_extension_amount"]},
+                {"line_allowances", line["line_allowances"]}, {"line_charges", line["line_charges"]}});
+    return lines;
+}
+
 double line_net(const PositionRow& row)
 {
     const double total = line_total(row);

@@ -53,6 +53,8 @@ PositionRow position_from_line(const Json& line);
 // The line of a document; numbered from 1.
 Json document_line(const PositionRow& row, int line_no);
 Json document_lines(std::span<const PositionRow> rows);
+// Of each line only what amounts are worked out from; a missing rate is 0.
+Json get_lines_for_calculation(std::span<const PositionRow> rows);
 
 // Quantity times price, less allowances, plus charges.
 double line_net(const PositionRow& row);

@@ -18,6 +18,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
 #include "sales/document/same_contents.h"
+#include "sales/document/snapshot_model.h"
 #include "sales/files/artifact_store.h"
 #include "sales/files/picked_files.h"
 #include "sales/rules/invoice_audit.h"
@@ -64,6 +65,16 @@ RefusedChange refuse(const std::string& message, const std::string& doc_id, cons
     event.reason = fmt::format("Role '{}' tried state change '{}'->'{}'", role, from, to);
     event.details = {{"role", role}, {"tried_status", to}, {"prev_status", from}};
     return {message, std::move(event)};
+}
+
+void check_approver(
+    const std::string& role, const std::string& doc_id, const std::string& from, const std::string& to)
+{
+    const bool approves = to == DocumentStatus::FINAL || to == DocumentStatus::ARCHIVED;
+    if (approves && from != to && role != "admin" && role != "approver")
+        throw refuse(fmt::format("Den Status „{}“ darf nur ein Administrator setzen. Ihre Rolle: {}.",
+                         get_status_label(to), role),
+            doc_id, role, from, to);
 }
 
 std::string stored_status(const StoredDocument& document)
@@ -272,12 +283,20 @@ void SalesRepository::check_change(const DocumentIdentity& identity,
                 identity.doc_type, before, identity.status);
             !change.allowed)
             throw refuse(change.reason, identity.doc_id, role, before, identity.status);
-    const bool approves
-        = identity.status == DocumentStatus::FINAL || identity.status == DocumentStatus::ARCHIVED;
-    if (approves && before != identity.status && role != "admin" && role != "approver")
-        throw refuse(fmt::format("Den Status „{}“ darf nur ein Administrator setzen. Ihre Rolle: {}.",
-                         get_status_label(identity.status), role),
-            identity.doc_id, role, before, identity.status);
+    check_approver(role, identity.doc_id, before, identity.status);
+}
+
+void SalesRepository::check_approval(const Json& document, const std::string& new_status) const
+{
+    if (normalize_doc_type(snapshot_doc_type(document)) != DocumentType::INVOICE)
+        return;
+    try {
+        check_approver(
+            effective_role(), snapshot_primary_id(document), document_status(document), new_status);
+    } catch (const RefusedChange& refusal) {
+        database::append_audit_event(binding_.db_path, refusal.event);
+        throw PermissionError(refusal.what());
+    }
 }
 
 // The copy is a second safety: the document is stored already, so a failure is only logged.

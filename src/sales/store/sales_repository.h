@@ -125,6 +125,10 @@ public:
     std::string journal_error() const;
     void clear_journal_error();
 
+    // Only some roles issue an invoice. Throws a PermissionError, which also enters the audit trail, so that
+    // nobody answers questions for nothing; saving asks again.
+    void check_approval(const Json& document, const std::string& new_status) const;
+
     // Documents of every type. Saving writes the document's identity into the snapshot. A stored invoice that
     // is final keeps its number and status and leaves an audit row whenever it is saved.
     SnapshotSaveReceipt save_document_snapshot(Json& snapshot, const SaveOptions& options = {});

@@ -31,24 +31,21 @@ SaveResult SaveCoordinator::user_save(const Save& save)
 {
     last_error_ = {};
     const auto workspace = workspace_ ? workspace_() : CheckoutWorkspace();
-    if (!workspace.active) {
-        if (guard_ && !guard_->ensure_shared_db_write_allowed(OPERATION))
-            return fail("shared_db_write_denied",
-                std::string(OPERATION) + " wurde durch die Shared-DB-Schreibprüfung abgelehnt.");
-        return save_in(repositories_.sales_repo(), save);
-    }
-    if (!workspace.error.empty() || !workspace.repository)
+    if (workspace.active && (!workspace.error.empty() || !workspace.repository))
         return fail("team_checkout_not_ready",
             workspace.error.empty() ? "TEAM_CHECKOUT_MODE ist nicht schreibbereit." : workspace.error);
-    if (const auto error = workspace.repository->prepare_journal(); !error.empty())
-        return fail("team_checkout_dirty_journal_not_ready", error);
-    return save_in(workspace.repository, save);
+    if (!workspace.active && guard_ && !guard_->ensure_shared_db_write_allowed(OPERATION))
+        return fail("shared_db_write_denied",
+            std::string(OPERATION) + " wurde durch die Shared-DB-Schreibprüfung abgelehnt.");
+    return save_in(workspace.active ? workspace.repository : repositories_.sales_repo(), save);
 }
 
 SaveResult SaveCoordinator::save_in(const std::shared_ptr<SalesRepository>& repository, const Save& save)
 {
     if (!repository)
         return fail("save_failed", "Es ist keine Datenbank geöffnet.");
+    if (const auto error = repository->prepare_journal(); !error.empty())
+        return fail("team_checkout_dirty_journal_not_ready", error);
     repository->clear_journal_error();
     SaveResult result;
     try {

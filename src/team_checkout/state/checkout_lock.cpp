@@ -18,8 +18,9 @@ std::filesystem::path lock_path_of(std::filesystem::path db_path)
 
 }
 
-TeamCheckoutLockManager::TeamCheckoutLockManager(const std::filesystem::path& db_path, int stale_minutes)
-    : actor(shared_db::LockActor::self()), db_path_(expand_path(from_path(db_path))),
+TeamCheckoutLockManager::TeamCheckoutLockManager(
+    const std::filesystem::path& db_path, int stale_minutes, std::string user)
+    : actor(shared_db::LockActor::self(std::move(user))), db_path_(expand_path(from_path(db_path))),
       stale_minutes_(stale_minutes == 0 ? DEFAULT_CHECKOUT_STALE_MINUTES : std::max(1, stale_minutes)),
       file_(
           lock_path_of(db_path_), [self = actor](const Json& holder) { return self.is_same_process(holder); })

@@ -14,9 +14,9 @@ inline constexpr int DEFAULT_CHECKOUT_STALE_MINUTES = 60;
 // holder's own machine, as soon as the holder has ended. Nothing here throws.
 class TeamCheckoutLockManager {
 public:
-    // 0 stale minutes mean the default.
-    explicit TeamCheckoutLockManager(
-        const std::filesystem::path& db_path, int stale_minutes = DEFAULT_CHECKOUT_STALE_MINUTES);
+    // 0 stale minutes mean the default. The user is who is logged in, for his colleagues.
+    explicit TeamCheckoutLockManager(const std::filesystem::path& db_path,
+        int stale_minutes = DEFAULT_CHECKOUT_STALE_MINUTES, std::string user = {});
 
     const shared_db::LockActor actor;
 

@@ -117,6 +117,7 @@ void make_ready(const std::filesystem::path& path)
     upgrade(db);
     for (const char* table : {"dirty_entities", "dirty_files"})
         database::query(db, fmt::format("SELECT * FROM {} WHERE committed = 0", table));
+    const auto writable = begin(db); // one that can only be read has opened all the same
 }
 
 // Entries

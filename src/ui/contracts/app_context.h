@@ -107,6 +107,8 @@ public:
 
     // The label of the main tab on display.
     virtual QString current_tab() const = 0;
+    // Counts the user's visits to main tabs. A look at the open document is part of the visit before it.
+    virtual int visit() const { return 0; }
 
     // The main tabs that are built, for those below.
     virtual std::vector<QWidget*> tab_widgets() const = 0;

@@ -2,6 +2,8 @@
 
 #include "foundation/text.h"
 
+#include <algorithm>
+
 namespace orvedo::ui {
 
 namespace {
@@ -43,6 +45,20 @@ std::optional<EInvoiceView> find_einvoice_view(std::string_view name)
         if (each.name == text || (each.any_case && each.name == folded))
             return each.view;
     return {};
+}
+
+std::string_view einvoice_view_name(EInvoiceView view)
+{
+    constexpr std::pair<EInvoiceView, std::string_view> LOGGED[] = {
+        {EInvoiceView::xrechnung, "XRechnung"},
+        {EInvoiceView::zugferd, "ZUGFeRD"},
+        {EInvoiceView::incoming_xrechnung, "incoming_xrechnung"},
+        {EInvoiceView::incoming_zugferd, "incoming_zugferd"},
+        {EInvoiceView::inbox, "Inbox"},
+        {EInvoiceView::kosit_validator, "kosit_validator"},
+        {EInvoiceView::zugferd_validator, "zugferd_validator"},
+    };
+    return std::ranges::find(LOGGED, view, &std::pair<EInvoiceView, std::string_view>::first)->second;
 }
 
 }

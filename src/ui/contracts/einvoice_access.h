@@ -24,6 +24,8 @@ enum class EInvoiceView {
 
 // The view that a name means, current or former; nothing for an unknown one.
 std::optional<EInvoiceView> find_einvoice_view(std::string_view name);
+// One of its names, for the log.
+std::string_view einvoice_view_name(EInvoiceView view);
 
 // What others ask of the tab "E-Rechnung"; its widget implements it. Select the tab first: entering it shows
 // the open document. An invoice is sent there by `hand_over_invoice`.
@@ -34,6 +36,8 @@ public:
     virtual ~EInvoiceAccess() = default;
 
     virtual void open_view(EInvoiceView view) = 0;
+    // What is shown, as the log names it: "XRechnung", "ZUGFeRD", "Eingehende XRechnung" or "Validatoren".
+    virtual std::string subtab() const { return {}; }
     // Shows the file in the validator that fits it.
     virtual void validate_file(const std::filesystem::path& xml, bool start) = 0;
     virtual void show_findings(const einvoice::ZugferdFindings& findings) = 0;

@@ -23,6 +23,14 @@ struct FinanceTarget {
     std::string invoice_id;
     std::string invoice_number;
     std::string document_id; // of a received document
+
+    // Otherwise it only says which view to show, and the user finds that as he left it.
+    bool names_something() const
+    {
+        return filter != FinanceFilter::all || !customer_number.empty() || !vendor_number.empty()
+            || !contact_name.empty() || !invoice_id.empty() || !invoice_number.empty()
+            || !document_id.empty();
+    }
 };
 
 // What others ask of the tab "Finanzen"; its widget implements it. Push the way back before.

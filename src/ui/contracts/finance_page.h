@@ -17,9 +17,9 @@ class FinancePage : public QWidget {
 public:
     using QWidget::QWidget;
 
-    // The user came by himself: what is listed is read anew, and what a jump has filtered is shown again.
+    // The user came by himself: what is listed is read anew, with his own search and filters.
     virtual void enter() = 0;
-    // He was sent here. The target counts once.
+    // He was sent here. The target counts once; his own choices wait while it names something.
     virtual void enter_at(const FinanceTarget& target) = 0;
     // What acts on the whole page, for the right end of the title row. It is asked for once.
     virtual QWidget* make_tools() { return nullptr; }

@@ -4,6 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
@@ -65,6 +66,7 @@ bool may_take_status(const sales::StatusChange& change, QWidget* window)
 bool enter_confirmed_status(
     const sales::SalesRepository& repository, Json& document, const std::string& to, QWidget* window)
 {
+    repository.check_approval(document, to);
     auto changed = document;
     std::vector<std::string> facts;
     run_with_progress(window, "Das Dokument wird geprüft …", [&] {
@@ -122,7 +124,10 @@ bool request_status(AppContext& app, const sales::StatusChange& change, QWidget*
         return show_failure(app, error, window);
     }
     app.dispatcher().post([&app] { app.documents_changed(); });
-    notify_info("Status geändert", to_qt("Status geändert: " + change.from + " → " + change.to), window);
+    notify_info("Status geändert",
+        to_qt("Status geändert: " + sales::get_status_label(change.from) + " → "
+            + sales::get_status_label(change.to)),
+        window);
     return true;
 }
 

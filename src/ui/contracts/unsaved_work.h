@@ -12,12 +12,22 @@ public:
     virtual ~UnsavedWork() = default;
     // Asks whether to save it. False when the user wants to stay, or when saving failed.
     virtual bool confirm_leaving(const QString& action_name) = 0;
+    // What is typed there goes with the open document; else it stays until the program ends or another
+    // database is bound.
+    virtual bool is_of_document() const { return false; }
 };
 
-inline bool confirm_leaving_tabs(const AppContext& app, const QString& action_name)
+inline bool confirm_leaving_tabs(const AppContext& app, const QString& action_name, bool of_document)
 {
-    return std::ranges::all_of(
-        app.neighbours<UnsavedWork>(), [&](UnsavedWork* tab) { return tab->confirm_leaving(action_name); });
+    return std::ranges::all_of(app.neighbours<UnsavedWork>(), [&](UnsavedWork* tab) {
+        return tab->is_of_document() != of_document || tab->confirm_leaving(action_name);
+    });
+}
+
+// Before another database is bound or this one is replaced: all that is typed belongs to it.
+inline bool confirm_leaving_database(AppContext& app, const QString& action_name)
+{
+    return confirm_leaving_tabs(app, action_name, false) && app.confirm_discard_if_needed(action_name);
 }
 
 class OpenDocument;

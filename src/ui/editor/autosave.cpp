@@ -47,7 +47,7 @@ void Autosave::document_changed()
 
 void Autosave::write()
 {
-    if (!shown_.has_unsaved_changes())
+    if (!shown_.has_unsaved_changes() || waits_for_answer())
         return;
     auto build = shown_.build_document();
     if (!build.ok()) // the share has gone, and some settings with it: the next save reads them anew
@@ -61,8 +61,16 @@ void Autosave::write()
     is_ours_ = true;
 }
 
+bool Autosave::waits_for_answer() const
+{
+    std::error_code error;
+    return !is_ours_ && std::filesystem::exists(sales::unsaved_document_path(), error);
+}
+
 void Autosave::leave_behind()
 {
+    if (waits_for_answer())
+        throw std::runtime_error("Vom letzten Mal wartet noch ein Auto-Save, das Sie später laden wollten.");
     write();
     if (!is_ours_)
         throw std::runtime_error("Das Dokument ist nicht vollständig.");
@@ -89,14 +97,14 @@ void Autosave::offer()
         notify_error("Fehler", "Auto-Save konnte nicht geladen werden:\n" + to_qt(path), shown_.window());
         return;
     }
-    const bool load = notify_confirm("Auto-Save gefunden",
+    const auto answer = notify_question("Auto-Save gefunden",
         "Eine automatisch gespeicherte Rechnung wurde gefunden.\n\nDatei: " + to_qt(path)
             + "\nMöchten Sie diese laden?",
-        shown_.window());
-    if (load && !restore(file.value))
+        shown_.window(), {.yes = "Laden", .no = "Verwerfen", .cancel = "Später"});
+    if (answer == Answer::cancel || (answer == Answer::yes && !restore(file.value)))
         return;
     is_ours_ = true;
-    if (!load)
+    if (answer == Answer::no)
         remove();
 }
 

@@ -20,10 +20,11 @@ public:
     void write();
     // The same, and an orderly end leaves it behind too. Throws when there is nothing that could be kept.
     void leave_behind();
-    // Asks about what the last run has left.
+    // Asks about what the last run has left. Until that is loaded or dropped, nothing takes its place.
     void offer();
 
 private:
+    bool waits_for_answer() const;
     bool restore(const Json& snapshot);
     void remove();
 

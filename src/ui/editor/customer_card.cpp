@@ -99,7 +99,7 @@ void CustomerCard::save_to_database()
     auto& app = context_.document.app();
     if (!app.ensure_shared_db_write_allowed(QString("Stammdaten speichern"), this))
         return;
-    const auto repo = app.repositories().repo();
+    const auto repo = app.repositories().repo(); // a new right to write has bound another one
     if (!repo) {
         notify_warning("Kunde", "Repository unterstützt kein Speichern von Kunden.", this);
         return;

@@ -86,7 +86,8 @@ void DocumentDataCard::add_date(FormColumn* column, const TextField& field, cons
 
 void DocumentDataCard::set_date(std::string Form::*member, bool from_document_date, int days)
 {
-    const auto start = from_document_date ? parse_date(trimmed(context_.form.doc_date)) : today();
+    const auto document_date = from_document_date ? trimmed(context_.form.doc_date) : std::string();
+    const auto start = document_date.empty() ? today() : parse_date(document_date);
     if (!start) {
         notify_warning("Datumsaktion", "Bitte zuerst ein gültiges Dokumentdatum setzen.", this);
         return;

@@ -27,7 +27,7 @@ bool close_open_document(ShownDocument& shown)
 {
     if (!shown.has_active_document())
         return true;
-    if (!confirm_leaving_tabs(shown.app(), "Dokument schließen"))
+    if (!confirm_leaving_tabs(shown.app(), "Dokument schließen", true))
         return false;
     if (shown.has_unsaved_changes()) {
         const auto answer = ask_about_changes(shown, "Dokument schließen", shown.window());

@@ -7,6 +7,7 @@
 #include "pdf/export/pdf_bridge.h"
 #include "pdf/letter/formats.h"
 #include "platform/open_document.h"
+#include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/rules/final_check.h"
@@ -62,8 +63,8 @@ fs::path choose_pdf_file(ShownDocument& shown, const Json& snapshot)
     const auto name = number.empty() ? std::string("Dokument") : safe_segment(number);
     const QDir folder(shown.app().resolve_default_export_dir());
     return path_from_qt(ask_save_file(shown.window(),
-        {to_qt(shown.form().current_doc_type) + "-PDF speichern unter", folder.filePath(to_qt(name) + ".pdf"),
-            "PDF-Dateien (*.pdf)", ".pdf"}));
+        {to_qt(sales::get_doc_type_label(shown.form().current_doc_type)) + " als PDF speichern",
+            folder.filePath(to_qt(name) + ".pdf"), "PDF-Dateien (*.pdf)", ".pdf"}));
 }
 
 pdf::PdfExportResult render(ShownDocument& shown, const Json& document, const fs::path& file)
@@ -133,7 +134,7 @@ void write_pdf(ShownDocument& shown)
     const auto document = document_to_print(shown, save);
     if (!document)
         return;
-    const auto status = to_qt(shown.form().status);
+    const auto status = to_qt(sales::get_status_label(shown.form().status));
     if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*document); !check.allowed) {
         notify_warning("PDF-Export nicht erlaubt",
             "PDF-Erzeugung nicht möglich:\n\n" + to_qt(check.reason) + "\n\nAktueller Status: " + status,
@@ -148,8 +149,9 @@ void write_pdf(ShownDocument& shown)
     const auto result = render(shown, *document, file);
     if (!result.ok) {
         LOG.error("PDF konnte nicht erzeugt werden: {}", result.message);
-        notify_error(
-            "PDF-Fehler", "PDF konnte nicht erzeugt werden.\n\n" + to_qt(result.message), shown.window());
+        if (!result.user_knows)
+            notify_error(
+                "PDF-Fehler", "PDF konnte nicht erzeugt werden.\n\n" + to_qt(result.message), shown.window());
         return;
     }
     const auto archived = save == SaveForOutput::saved ? archive(shown, *document, file) : QString();

@@ -4,6 +4,7 @@
 #include "einvoice/xrechnung/kosit.h"
 #include "foundation/json_file.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_export.h"
 #include "sales/form/snapshot_builder.h"
@@ -386,6 +387,8 @@ void EInvoiceForm::document_changed()
             einvoice::lay_over(
                 is_same ? einvoice::additions_of(record_.form, record_.parties) : stored_additions(), form,
                 parties);
+        if (open_ == Open::invoice && trimmed(form.doc_date).empty())
+            form.doc_date = to_iso(today()); // as saving will have it
         auto record = make_record(std::move(form), std::move(parties));
         if (open_ == Open::final_invoice) // only the contact's can be added
             record.buyer_mail_source = &sales::BuyerForm::contact_email;

@@ -256,6 +256,14 @@ void EInvoiceTab::open_view(EInvoiceView view)
     show_state();
 }
 
+std::string EInvoiceTab::subtab() const
+{
+    if (state_.area == EInvoiceArea::incoming)
+        return "Eingehende XRechnung";
+    return state_.area == EInvoiceArea::validators ? "Validatoren"
+                                                   : std::string(einvoice_view_name(state_.view()));
+}
+
 void EInvoiceTab::validate_file(const std::filesystem::path& file, bool start)
 {
     const bool is_pdf = to_lower(from_path(file.extension())) == ".pdf";

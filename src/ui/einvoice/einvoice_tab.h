@@ -34,6 +34,7 @@ public:
     EInvoiceTab(AppContext& app, EInvoicePages pages, QWidget* parent = nullptr);
 
     void open_view(EInvoiceView view) override;
+    std::string subtab() const override;
     void validate_file(const std::filesystem::path& file, bool start) override;
     void show_findings(const einvoice::ZugferdFindings& findings) override;
     void show_check(
@@ -45,6 +46,7 @@ public:
     void apply_navigation_payload(const NavigationPayload& payload) override;
     void on_open_document_changed() override;
     bool confirm_leaving(const QString& action_name) override;
+    bool is_of_document() const override { return true; }
     void on_parties_changed(ChangedBy /*by*/) override { }
     void on_party_lists_changed() override;
     bool may_replace_buyer(const parties::PartyKey&) const override { return true; }

@@ -5,6 +5,7 @@
 #include "foundation/settings/settings_store.h"
 #include "foundation/time.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -224,6 +225,7 @@ void DatevPanel::pick_target()
     const auto chosen = QFileDialog::getSaveFileName(this, "DATEV EXTF700 speichern",
         QDir(app_.resolve_default_export_dir()).filePath(proposal), "CSV-Datei (*.csv)", nullptr,
         QFileDialog::DontConfirmOverwrite); // the files get names of their own, which are asked about
+    remember_save_folder(chosen);
     if (!chosen.isEmpty())
         target_->setText(chosen);
 }

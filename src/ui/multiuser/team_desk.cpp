@@ -5,6 +5,7 @@
 #include "foundation/text.h"
 #include "shared_db/roles.h"
 #include "ui/contracts/document_editor_access.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/multiuser/account_dialogs.h"
 #include "ui/multiuser/conflict_dialog.h"
 #include "ui/multiuser/recovery_dialog.h"
@@ -17,6 +18,7 @@
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QApplication>
 #include <QPointer>
 #include <algorithm>
 #include <future>
@@ -58,6 +60,18 @@ constexpr struct ProgressText {
 bool has_open_changes(const RuntimeMode& mode)
 {
     return current_operating_mode(mode) == TEAM_CHECKOUT_MODE && mode.team_checkout_summary.is_dirty();
+}
+
+bool holds_checkout(const RuntimeMode& mode)
+{
+    return current_operating_mode(mode) == TEAM_CHECKOUT_MODE && mode.team_checkout_summary.lock_owned;
+}
+
+// A form that saves can stand before the window.
+QWidget* front_of(QWidget* window)
+{
+    auto* dialog = QApplication::activeModalWidget();
+    return dialog ? dialog : window;
 }
 
 }
@@ -115,9 +129,8 @@ void TeamDesk::run(MultiUserAction action)
     case MultiUserAction::request_write_access:
         return request_write();
     case MultiUserAction::release_write_access:
-        carry_out(TITLE, "Schreibrecht wird freigegeben …",
-            [session = session_] { return session->release_write(); });
-        return;
+        return change_write_right(
+            "Schreibrecht wird freigegeben …", [session = session_] { return session->release_write(); });
     case MultiUserAction::force_write_access:
         return force_write();
     case MultiUserAction::request_checkout:
@@ -141,7 +154,7 @@ void TeamDesk::run(MultiUserAction action)
 
 void TeamDesk::run_checkout(CheckoutAction action)
 {
-    if (!app_.confirm_discard_if_needed(CHECKOUT_TITLE))
+    if (!confirm_leaving_database(app_, CHECKOUT_TITLE))
         return;
     if (action == CheckoutAction::abort
         && !notify_confirm("Checkout verwerfen",
@@ -188,12 +201,13 @@ bool TeamDesk::settle_conflicts()
 bool TeamDesk::run_behind_progress(CheckoutAction action, const std::string& reason)
 {
     const auto& progress = *std::ranges::find(PROGRESS, action, &ProgressText::action);
-    const bool done = carry_out(
-        CHECKOUT_TITLE, progress.title,
-        [checkout = checkout_, action, reason] { return checkout->run(action, reason); }, LONGEST_CHECKOUT,
-        progress.text);
+    const auto answer = ask_team(
+        progress.title, [checkout = checkout_, action, reason] { return checkout->run(action, reason); },
+        LONGEST_CHECKOUT, progress.text);
+    tell_all();
+    show_outcome(CHECKOUT_TITLE, answer);
     app_.documents_changed(); // the copy is another one now
-    return done;
+    return answer.ok;
 }
 
 void TeamDesk::take_checkout_over()
@@ -205,13 +219,21 @@ void TeamDesk::take_checkout_over()
 // What is known may be some seconds old.
 void TeamDesk::look_at_checkout()
 {
+    const bool answered = mode()->shared_db_answers;
     try {
         ask_share_with_progress(
-            &app_, "Der Checkout wird geprüft …", [checkout = checkout_] { return checkout->look(); },
+            &app_, "Der Checkout wird geprüft …",
+            [session = session_, checkout = checkout_] {
+                session->look();
+                if (!session->share_hangs())
+                    checkout->look();
+            },
             LONGEST_GOODBYE);
     } catch (const std::exception& error) {
         LOG.warning("Checkout nicht geprüft: {}", error.what());
     }
+    if (!answered && mode()->shared_db_answers)
+        tell_all();
 }
 
 void TeamDesk::open_recovery()
@@ -239,43 +261,55 @@ bool TeamDesk::may_close()
 
 bool TeamDesk::leave_checkout(const QString& leave, const QString& stay)
 {
-    if (current_operating_mode(*mode()) != TEAM_CHECKOUT_MODE || !mode()->auth.logged_in())
+    if (!holds_checkout(*mode()) || !shared_db::meets_role(mode()->auth.role, "editor"))
         return true;
-    look_at_checkout();
-    if (!mode()->team_checkout_summary.lock_owned)
-        return true;
-    if (has_open_changes(*mode()) && !mode()->shared_db_answers)
-        return notify_confirm(CHECKOUT_TITLE,
-            "Ihre Änderungen bleiben auf diesem PC; „Zurückschreiben“ geht erst wieder mit Verbindung zur "
-            "Firma.",
-            &app_, {.kind = NoticeKind::info, .ok_text = leave, .cancel_text = stay});
-    if (has_open_changes(*mode())) {
+    // What was chosen may fail, or end at another question: then it is asked again, as things stand by then.
+    for (;;) {
+        look_at_checkout();
+        const auto now = mode();
+        if (!holds_checkout(*now))
+            return true;
+        if (!now->shared_db_answers)
+            return !has_open_changes(*now)
+                || notify_confirm(CHECKOUT_TITLE,
+                    "Ihre Änderungen bleiben auf diesem PC; „Zurückschreiben“ geht erst wieder mit "
+                    "Verbindung zur Firma.",
+                    &app_, {.kind = NoticeKind::info, .ok_text = leave, .cancel_text = stay});
+        if (has_open_changes(*now)) {
+            const auto answer = notify_question(CHECKOUT_TITLE,
+                to_qt(team_sentence(*now)) + "\n\nWas soll mit den Änderungen geschehen?", &app_,
+                {.yes = "Zurückschreiben", .no = "Auf diesem PC lassen", .cancel = stay});
+            if (answer != Answer::yes)
+                return answer == Answer::no;
+            run_checkout(CheckoutAction::commit);
+            continue;
+        }
         const auto answer = notify_question(CHECKOUT_TITLE,
-            to_qt(team_sentence(*mode())) + "\n\nWas soll mit den Änderungen geschehen?", &app_,
-            {.yes = "Zurückschreiben", .no = "Auf diesem PC lassen", .cancel = stay});
-        if (answer != Answer::yes)
-            return answer == Answer::no;
-        run_checkout(CheckoutAction::commit);
-        if (has_open_changes(*mode()))
-            return false;
+            "Möchten Sie die Arbeitskopie mitnehmen? Solange kann kein Kollege eine holen.", &app_,
+            {.yes = "Mitnehmen", .no = "Zurückgeben", .cancel = stay});
+        if (answer != Answer::no)
+            return answer == Answer::yes;
+        const auto given_back = give_back_checkout();
+        if (given_back.ok)
+            return true;
+        notify_warning(CHECKOUT_TITLE, to_qt(given_back.message), &app_);
     }
-    give_back_checkout();
-    return true;
 }
 
-// Else nobody could take one along until an administrator helps.
-void TeamDesk::give_back_checkout()
+TeamSession::Answer TeamDesk::give_back_checkout()
 {
-    const auto now = mode();
-    if (current_operating_mode(*now) != TEAM_CHECKOUT_MODE || !now->team_checkout_summary.lock_owned
-        || has_open_changes(*now))
-        return;
+    TeamSession::Answer answer{true};
+    if (!holds_checkout(*mode()) || has_open_changes(*mode()))
+        return answer;
     try {
-        ask_share_with_progress(&app_, "Checkout wird freigegeben …",
+        answer = ask_share_with_progress(&app_, "Checkout wird freigegeben …",
             [checkout = checkout_] { return checkout->run(CheckoutAction::release); });
     } catch (const std::exception& error) {
-        LOG.warning("Checkout nicht freigegeben: {}", error.what());
+        answer = {false, database::describe_failure(error)};
     }
+    if (!answer.ok)
+        LOG.warning("Checkout nicht freigegeben: {}", answer.message);
+    return answer;
 }
 
 // Login
@@ -462,16 +496,22 @@ bool TeamDesk::end_program()
 
 void TeamDesk::change_user()
 {
-    if (!app_.confirm_discard_if_needed("Abmelden") || !leave_checkout("Abmelden", "Nicht abmelden"))
+    if (!confirm_leaving_database(app_, "Abmelden") || !leave_checkout("Abmelden", "Nicht abmelden"))
         return;
-    log_out();
+    end_session();
     tell_all({"LOGOUT_REQUESTED", "success", "Abgemeldet.", "logout_requested"});
     start_login();
 }
 
+// Nobody could take a working copy along until an administrator helps.
 void TeamDesk::log_out()
 {
     give_back_checkout();
+    end_session();
+}
+
+void TeamDesk::end_session()
+{
     try {
         ask_share_with_progress(&app_, "Abmeldung …", [session = session_] { session->log_out(); });
     } catch (const std::exception& error) {
@@ -498,51 +538,63 @@ void TeamDesk::shut_down()
 
 // Right to write
 
-bool TeamDesk::carry_out(const char* title, const QString& progress,
+TeamSession::Answer TeamDesk::ask_team(const QString& progress,
     const std::function<TeamSession::Answer()>& work, std::chrono::milliseconds longest, const QString& text)
 {
-    TeamSession::Answer answer;
+    auto* front = front_of(&app_);
     try {
-        answer = ask_share_with_progress(&app_, progress, work, longest, text);
+        return ask_share_with_progress(front, progress, work, longest, text);
     } catch (const std::exception& error) {
         LOG.warning("{}: {}", from_qt(progress), error.what());
-        run_with_progress(&app_, "Die Verbindung wird geprüft …", [this] { session_->look(); });
-        answer = {false,
+        run_with_progress(front, "Die Verbindung wird geprüft …", [this] { session_->look(); });
+        return {false,
             mode()->shared_db_answers
                 ? "Die Team-Datenbank antwortet nicht wie erwartet: " + database::describe_failure(error)
                 : team_sentence(*mode())};
     }
-    tell_all();
+}
+
+void TeamDesk::show_outcome(const char* title, const TeamSession::Answer& answer)
+{
+    auto* front = front_of(&app_);
     if (answer.ok)
         app_.notify(to_qt(answer.message), Notice::ok);
     if (!answer.notes.empty()) {
-        notify_info(title, "Bitte beachten Sie:\n\n- " + to_qt(join(answer.notes, "\n- ")), &app_);
+        notify_info(title, "Bitte beachten Sie:\n\n- " + to_qt(join(answer.notes, "\n- ")), front);
         worker_.submit([checkout = checkout_, notes = answer.notes] { checkout->mark_read(notes); });
     }
     if (answer.asks)
         run_checkout(CheckoutAction::retry_commit);
     else if (!answer.ok)
-        notify_warning(title, to_qt(answer.message), &app_);
-    return answer.ok;
+        notify_warning(title, to_qt(answer.message), front);
+}
+
+// Whoever has asked in order to save goes on with what he shows; the lists are read anew afterwards.
+void TeamDesk::change_write_right(const QString& progress, const std::function<TeamSession::Answer()>& work)
+{
+    const auto answer = ask_team(progress, work);
+    dispatcher_.post(guarded("team.write_right", [this] { tell_all(); }));
+    show_outcome(TITLE, answer);
 }
 
 void TeamDesk::request_write()
 {
-    carry_out(
-        TITLE, "Schreibrecht wird angefordert …", [session = session_] { return session->request_write(); });
+    change_write_right(
+        "Schreibrecht wird angefordert …", [session = session_] { return session->request_write(); });
 }
 
 void TeamDesk::force_write()
 {
-    const auto reason = ask_takeover_reason(&app_);
+    auto* front = front_of(&app_);
+    const auto reason = ask_takeover_reason(front);
     if (!reason)
         return;
-    run_with_progress(&app_, "Schreibrecht wird geprüft …", [this] { session_->look(); });
+    run_with_progress(front, "Schreibrecht wird geprüft …", [this] { session_->look(); });
     if (mode()->shared_db_lock_holder == LockHolder::present
         && !notify_confirm("Forcieren bestätigen",
-            to_qt(team_sentence(*mode())) + "\n\nSoll trotzdem forciert übernommen werden?", &app_))
+            to_qt(team_sentence(*mode())) + "\n\nSoll trotzdem forciert übernommen werden?", front))
         return;
-    carry_out(TITLE, "Schreibrecht wird übernommen …",
+    change_write_right("Schreibrecht wird übernommen …",
         [session = session_, text = from_qt(*reason)] { return session->force_write(text); });
 }
 
@@ -648,14 +700,13 @@ TeamStatus TeamDesk::status() const
 {
     const auto now = mode();
     const auto& auth = now->auth;
-    const auto name = auth.display_name.empty() ? auth.user_name : auth.display_name;
     QString login = "Nicht angemeldet";
     if (is_startup_blocked(*now))
         login = "Shared-DB nicht erreichbar (Start blockiert)";
     else if (current_operating_mode(*now) == TEAM_SERVICE_MODE)
         login = "Team-Service vorbereitet (keine aktive Verbindung)";
     else if (now->shared_db_enabled && auth.logged_in())
-        login = QString("%1 (%2)").arg(to_qt(name), to_qt(auth.role));
+        login = QString("%1 (%2)").arg(to_qt(shared_db::shown_name(auth)), to_qt(auth.role));
     return {to_qt(team_sentence(*now)), login};
 }
 
@@ -663,6 +714,9 @@ void TeamDesk::open_user_administration(QWidget* parent)
 {
     if (!shared_db::meets_role(mode()->auth.role, "admin") || !session_->users())
         notify_warning("Benutzerverwaltung", "Benutzerverwaltung ist nur für Admins verfügbar.", parent);
+    else if (session_->is_offline()) // it would change this PC's copy only
+        notify_warning(
+            "Benutzerverwaltung", "Benutzer lassen sich nur mit Verbindung zur Firma verwalten.", parent);
     else
         (new UserAdminDialog(parent, session_))->open();
 }
@@ -678,7 +732,7 @@ void TeamDesk::open_assistant(QWidget* parent, AssistantStart start)
 {
     if (const auto reason = refuse_mode_change(); !reason.isEmpty())
         return notify_warning(CHECKOUT_TITLE, reason, parent);
-    if (app_.confirm_discard_if_needed("Datenbank wechseln"))
+    if (confirm_leaving_database(app_, "Datenbank wechseln"))
         open_start_assistant(parent, start, [this] { control_.on_runtime_assistant_completed(); });
 }
 

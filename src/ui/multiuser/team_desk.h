@@ -56,10 +56,11 @@ private:
     void request_write();
     void force_write();
     void change_user();
-    // Runs it behind a progress window and shows the outcome; true when it has worked.
-    bool carry_out(const char* title, const QString& progress,
-        const std::function<TeamSession::Answer()>& work,
+    // Runs it behind a progress window.
+    TeamSession::Answer ask_team(const QString& progress, const std::function<TeamSession::Answer()>& work,
         std::chrono::milliseconds longest = std::chrono::seconds(20), const QString& text = {});
+    void show_outcome(const char* title, const TeamSession::Answer& answer);
+    void change_write_right(const QString& progress, const std::function<TeamSession::Answer()>& work);
     // The stores or the rights have changed.
     void tell_all(const ModeEvent& event = {});
 
@@ -70,9 +71,11 @@ private:
     void take_checkout_over();
     void open_recovery();
     void look_at_checkout();
-    // Gives a clean checkout back, and asks about open changes. False when the user stays.
+    // Asks about open changes, and whether the working copy goes along. False when the user stays.
     bool leave_checkout(const QString& leave, const QString& stay);
-    void give_back_checkout();
+    // Not `ok` when a colleague still cannot take one.
+    TeamSession::Answer give_back_checkout();
+    void end_session();
 
     void look();
     void check_in();

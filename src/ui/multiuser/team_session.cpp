@@ -132,6 +132,8 @@ TeamSession::Answer TeamSession::log_in(const std::string& username, const std::
     audit("session_created", "auth", session.session_id);
     if (!shared_db::meets_role(user->role, "editor"))
         release_write("viewer_login");
+    else if (const auto writer = lock(); writer && !backends_.mode()->shared_db_read_only)
+        writer->hand_over(shared_db::shown_name(backends_.mode()->auth)); // an expired login has left it
     backends_.reconnect();
     return {true, {}};
 }
@@ -227,9 +229,10 @@ TeamSession::Answer TeamSession::request_write()
         const std::lock_guard guard(mutex_);
         lock_ = writer;
     }
-    auto attempt = writer->acquire();
+    const auto user = shared_db::shown_name(mode->auth);
+    auto attempt = writer->acquire(user);
     if (!attempt.acquired && is_own_abandoned_lock(attempt.record)) {
-        auto takeover = writer->force_takeover();
+        auto takeover = writer->force_takeover(user);
         attempt = {takeover.acquired, takeover.record};
     }
     if (attempt.acquired) {
@@ -259,7 +262,7 @@ TeamSession::Answer TeamSession::force_write(const std::string& reason)
         return {false, why_not};
     auto writer = std::make_shared<shared_db::SharedDbLockManager>(
         db_path(), backends_.mode()->shared_db_stale_minutes);
-    const auto takeover = writer->force_takeover();
+    const auto takeover = writer->force_takeover(shared_db::shown_name(backends_.mode()->auth));
     if (!takeover.acquired)
         return {false, text_or(text_at(takeover.record, "error"), "Forcierte Übernahme fehlgeschlagen.")};
     const bool stale = writer->is_stale(takeover.previous);

@@ -37,10 +37,8 @@ UserAdminDialog::UserAdminDialog(QWidget* parent, std::shared_ptr<TeamSession> t
     setAttribute(Qt::WA_DeleteOnClose);
 
     list_ = named(new QListWidget, "users");
-    connect(list_, &QListWidget::currentRowChanged, this, [this](int row) {
-        selected_id_ = row >= 0 ? std::optional(users_[row].id) : std::nullopt;
-        show_selected();
-    });
+    connect(list_, &QListWidget::currentRowChanged, this,
+        guarded("user_admin.choose", [this](int row) { choose(row); }));
     auto* users = new QVBoxLayout;
     users->setSpacing(GAP);
     users->addWidget(make_label("Benutzer", TextRole::section_title));
@@ -78,14 +76,14 @@ QWidget* UserAdminDialog::build_actions()
     column->addWidget(details_);
     column->addWidget(make_line());
 
-    const auto add_button = [&](QBoxLayout* row, const char* name, const char* text, int width, Tone tone,
-                                void (UserAdminDialog::*action)()) {
-        auto* button = make_button(name, text, tone);
-        button->setFixedWidth(width);
-        connect(button, &QPushButton::clicked, this,
-            guarded("user_admin", [this, action] { (this->*action)(); }));
-        row->addWidget(button);
-    };
+    const auto add_button
+        = [&](QBoxLayout* row, const char* name, const char* text, int width, Tone tone, auto action) {
+              auto* button = make_button(name, text, tone);
+              button->setFixedWidth(width);
+              connect(button, &QPushButton::clicked, this,
+                  guarded("user_admin", [this, action] { (this->*action)(); }));
+              row->addWidget(button);
+          };
     role_ = named(new QComboBox, "role");
     role_->addItems({"viewer", "editor", "admin"});
     auto* role = new QHBoxLayout;
@@ -119,6 +117,7 @@ void UserAdminDialog::refresh_users()
         return;
     }
     const auto wanted = selected_id_;
+    const auto chosen = unsaved();
     const QSignalBlocker quiet(list_);
     list_->clear();
     users_ = std::move(users);
@@ -134,6 +133,54 @@ void UserAdminDialog::refresh_users()
     list_->setCurrentRow(row);
     selected_id_ = row >= 0 ? std::optional(users_[row].id) : std::nullopt;
     show_selected();
+    if (selected_id_ != wanted)
+        return;
+    if (chosen.role)
+        role_->setCurrentText(*chosen.role);
+    if (chosen.active)
+        active_->setChecked(*chosen.active);
+}
+
+void UserAdminDialog::choose(int row)
+{
+    const auto wanted = row >= 0 ? std::optional(users_[row].id) : std::nullopt;
+    if (settle_unsaved()) // which may read the list anew
+        selected_id_ = wanted;
+    const QSignalBlocker quiet(list_);
+    const auto shown
+        = std::ranges::find(users_, selected_id_, [](const auto& each) { return std::optional(each.id); });
+    list_->setCurrentRow(shown == users_.end() ? -1 : int(shown - users_.begin()));
+    if (selected_id_ == wanted)
+        show_selected();
+}
+
+UserAdminDialog::Unsaved UserAdminDialog::unsaved() const
+{
+    Unsaved result;
+    const auto* user = selected();
+    if (user && role_->currentText() != to_qt(user->role))
+        result.role = role_->currentText();
+    if (user && active_->isChecked() != user->is_active)
+        result.active = active_->isChecked();
+    return result;
+}
+
+bool UserAdminDialog::settle_unsaved()
+{
+    const auto chosen = unsaved();
+    if (!chosen.role && !chosen.active)
+        return true;
+    const auto answer = ask_to_save(TITLE,
+        "Was Sie für „" + to_qt(selected()->username) + "“ geändert haben, ist nicht gespeichert.", this);
+    if (answer != Answer::yes)
+        return answer == Answer::no;
+    return (!chosen.role || set_role()) && (!chosen.active || set_active());
+}
+
+void UserAdminDialog::done(int result)
+{
+    if (settle_unsaved())
+        QDialog::done(result);
 }
 
 const shared_db::User* UserAdminDialog::selected() const
@@ -160,25 +207,26 @@ void UserAdminDialog::show_selected()
     }
 }
 
-void UserAdminDialog::change(const std::function<void(shared_db::UserService& users)>& work)
+bool UserAdminDialog::change(const std::function<void(shared_db::UserService& users)>& work)
 {
     try {
         ask_share_with_progress(
             this, "Benutzer werden gespeichert …", [team = team_, work] { work(*team->users()); });
     } catch (const std::exception& error) {
         notify_warning(TITLE, to_qt(database::describe_failure(error)), this);
-        return;
+        return false;
     }
     refresh_users();
+    return true;
 }
 
-void UserAdminDialog::change_selected(
+bool UserAdminDialog::change_selected(
     const std::function<void(shared_db::UserService& users, const shared_db::User& user)>& work)
 {
     if (const auto* user = selected())
-        change([work, user = *user](shared_db::UserService& users) { work(users, user); });
-    else
-        notify_warning(TITLE, "Bitte zuerst einen Benutzer auswählen.", this);
+        return change([work, user = *user](shared_db::UserService& users) { work(users, user); });
+    notify_warning(TITLE, "Bitte zuerst einen Benutzer auswählen.", this);
+    return false;
 }
 
 void UserAdminDialog::create_user()
@@ -201,18 +249,19 @@ void UserAdminDialog::create_user()
         refresh_users();
 }
 
-void UserAdminDialog::set_role()
+bool UserAdminDialog::set_role()
 {
-    change_selected([team = team_, role = from_qt(role_->currentText())](auto& users, const auto& user) {
-        users.set_role(user.id, role);
-        team->audit("user_role_changed", "auth", std::to_string(user.id),
-            {{"username", user.username}, {"role", role}}, "admin_ui");
-    });
+    return change_selected(
+        [team = team_, role = from_qt(role_->currentText())](auto& users, const auto& user) {
+            users.set_role(user.id, role);
+            team->audit("user_role_changed", "auth", std::to_string(user.id),
+                {{"username", user.username}, {"role", role}}, "admin_ui");
+        });
 }
 
-void UserAdminDialog::set_active()
+bool UserAdminDialog::set_active()
 {
-    change_selected([team = team_, active = active_->isChecked()](auto& users, const auto& user) {
+    return change_selected([team = team_, active = active_->isChecked()](auto& users, const auto& user) {
         users.set_active(user.id, active);
         team->audit(active ? "user_activated" : "user_deactivated", "auth", std::to_string(user.id),
             {{"username", user.username}, {"is_active", active}}, "admin_ui");
@@ -221,8 +270,10 @@ void UserAdminDialog::set_active()
 
 void UserAdminDialog::reset_password()
 {
-    if (!selected())
-        return change_selected({});
+    if (!selected()) {
+        change_selected({});
+        return;
+    }
     const auto user = *selected();
     const bool changed = ask_new_password(this, {}, [&](const QString& password) -> QString {
         try {

@@ -19,20 +19,33 @@ class UserAdminDialog final : public QDialog {
 public:
     UserAdminDialog(QWidget* parent, std::shared_ptr<TeamSession> team);
 
+    // Stays when the user wants to go on with what he has chosen.
+    void done(int result) override;
+
 private:
     QWidget* build_actions();
     void refresh_users();
     void show_selected();
     const shared_db::User* selected() const;
+    // Another account is chosen; the former one stays when there is something left to do.
+    void choose(int row);
+    // What is chosen for the account but not stored.
+    struct Unsaved {
+        std::optional<QString> role;
+        std::optional<bool> active;
+    };
+    Unsaved unsaved() const;
+    // Asks what shall become of it. False when the user stays.
+    bool settle_unsaved();
     // Runs the change, which owns what it uses, in the background, tells a refusal, reads the list anew.
-    void change(const std::function<void(shared_db::UserService& users)>& work);
+    bool change(const std::function<void(shared_db::UserService& users)>& work);
     // The same for the account that is chosen.
-    void change_selected(
+    bool change_selected(
         const std::function<void(shared_db::UserService& users, const shared_db::User& user)>& work);
 
     void create_user();
-    void set_role();
-    void set_active();
+    bool set_role();
+    bool set_active();
     void reset_password();
 
     std::shared_ptr<TeamSession> team_;

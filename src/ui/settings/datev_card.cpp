@@ -199,7 +199,9 @@ Card* make_datev_card(SettingsFields& fields)
     auto* profile = fields.line("datev_profile");
     profile->setPlaceholderText("z.B. SKR03");
     left->add("Legacy Profil:", profile)->setMinimumWidth(CAPTION_WIDTH);
-    right->add("Legacy Debitor-Basis:", fields.line("datev_debtor_base"))->setMinimumWidth(CAPTION_WIDTH);
+    auto* debtor_base = fields.line("datev_debtor_base");
+    debtor_base->setReadOnly(true); // saving takes it from "Debitor Start"
+    right->add("Legacy Debitor-Basis:", debtor_base)->setMinimumWidth(CAPTION_WIDTH);
 
     auto* foot = new QHBoxLayout;
     foot->setSpacing(GAP);

@@ -46,27 +46,24 @@ void choose_backup_folder(QLineEdit* field)
         field->setText(chosen);
 }
 
-// Stores folder and time together: a confirmation says that this folder holds a copy.
-void confirm_backup(SettingsFields& fields, QLabel* shown)
+void confirm_backup(SettingsFields& fields, QWidget* parent)
 {
-    auto& record = fields.record();
-    const auto folder = trimmed(record.form().backup_folder);
+    const auto folder = own_backup_folder(fields);
     std::error_code error;
-    if (!std::filesystem::is_directory(typed_folder(folder), error)) {
-        notify_error("Fehler", "Bitte konfigurieren Sie erst einen gültigen Backup-Pfad.", shown);
+    if (!std::filesystem::is_directory(folder, error)) {
+        notify_error("Fehler", "Bitte konfigurieren Sie erst einen gültigen Backup-Pfad.", parent);
         return;
     }
-    if (!platform::is_folder_writable(typed_folder(folder))) {
-        notify_error("Fehler", "Keine Schreibrechte auf Backup-Pfad:\n" + to_qt(folder), shown);
+    if (!platform::is_folder_writable(folder)) {
+        notify_error("Fehler", "Keine Schreibrechte auf Backup-Pfad:\n" + to_qt(folder), parent);
         return;
     }
-    const auto time = from_qt(QDateTime::currentDateTime().toString("dd.MM.yyyy HH:mm"));
-    const SettingsStore::Changes changes{{std::string(settings::BACKUP_FOLDER.path), folder},
-        {std::string(settings::LAST_BACKUP_CONFIRMED.path), time}};
-    SettingsStore(get_config_path()).set_settings(changes);
-    record.mark_stored({.file = changes, .table = {}});
-    shown->setText(to_qt(time));
-    notify_info("Backup bestätigt", "Sicherung am " + to_qt(time) + " wurde vermerkt.", shown);
+    if (!notify_confirm("Backup jetzt durchgeführt",
+            "Haben Sie Ihre Daten selbst nach " + to_qt(folder) + " kopiert? Hier wird keine Kopie angelegt.",
+            parent))
+        return;
+    const auto time = note_own_backup(fields, parent);
+    notify_info("Backup bestätigt", "Sicherung am " + to_qt(time) + " wurde vermerkt.", parent);
 }
 
 struct Light {
@@ -214,7 +211,7 @@ Card* make_gobd_card(SettingsFields& fields, AppContext& app)
     auto* confirmed = named(make_label(to_qt(text_or(last, "-")), TextRole::heading), "last_backup");
     form->add("Letzte bestätigte Sicherung:", confirmed,
         add_button("confirm_backup", "Backup jetzt durchgeführt",
-            [&fields, confirmed] { confirm_backup(fields, confirmed); }));
+            [&fields, card] { confirm_backup(fields, card); }));
     column->addWidget(form);
     column->addWidget(add_button("gobd_status", "GoBD-Statusbericht anzeigen...",
                           [&app, card] { show_status_report(app, card); }),
@@ -240,6 +237,24 @@ Card* make_gobd_card(SettingsFields& fields, AppContext& app)
     row->addWidget(help);
     column->addLayout(row);
     return card;
+}
+
+std::filesystem::path own_backup_folder(SettingsFields& fields)
+{
+    return typed_folder(trimmed(fields.record().form().backup_folder));
+}
+
+std::string note_own_backup(SettingsFields& fields, const QWidget* shown_in)
+{
+    auto& record = fields.record();
+    const auto time = from_qt(QDateTime::currentDateTime().toString("dd.MM.yyyy HH:mm"));
+    const SettingsStore::Changes changes{
+        {std::string(settings::BACKUP_FOLDER.path), trimmed(record.form().backup_folder)},
+        {std::string(settings::LAST_BACKUP_CONFIRMED.path), time}};
+    SettingsStore(get_config_path()).set_settings(changes);
+    record.mark_stored({.file = changes, .table = {}});
+    shown_in->window()->findChild<QLabel*>("last_backup")->setText(to_qt(time));
+    return time;
 }
 
 }

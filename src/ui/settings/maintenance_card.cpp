@@ -6,6 +6,8 @@
 #include "foundation/text.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/mode/mode_access.h"
+#include "ui/contracts/unsaved_work.h"
+#include "ui/settings/gobd_card.h"
 #include "ui/settings/system_cards.h"
 #include "ui/shell/start/restore_database.h"
 #include "ui/widgets/dialogs/attempt.h"
@@ -66,8 +68,8 @@ int clean(int option, int retention)
 
 }
 
-MaintenanceCard::MaintenanceCard(AppContext& app)
-    : Card("Daten & Datenbank"), app_(app),
+MaintenanceCard::MaintenanceCard(SettingsFields& fields, AppContext& app)
+    : Card("Daten & Datenbank"), fields_(fields), app_(app),
       no_bundle_(make_label("Kein Bundle installiert/aktiv – bitte Bundle installieren.")),
       shared_hint_(make_label("Betrifft die lokale Datenbank, nicht die Team-Datenbank.", TextRole::muted)),
       status_(named(make_label("DB-Typ: SQLite  |  Schema: n/a  |  Health: n/a  |  Migration: n/a"),
@@ -209,24 +211,46 @@ bool MaintenanceCard::confirm_twice(const QString& title, const QString& message
 
 void MaintenanceCard::create_backup()
 {
+    const auto state = app_.multi_user_state();
+    const bool is_team = state->shared_db_enabled || state->shared_db_startup_blocked;
+    const auto folder = is_team ? std::filesystem::path() : own_backup_folder(fields_);
     database::DbAdminResult result;
-    run_with_progress(this, "Backup wird erstellt …", [&] { result = database::create_backup(); });
-    if (result.ok && result.warnings.empty())
-        notify_info("Backup erstellt",
-            "Backup erstellt:\n" + to_qt(result.backup_path)
-                + "\n\nDarin ist die Datenbank. PDF- und XML-Dateien und Anhänge sind nicht enthalten. Bitte "
-                  "sichern Sie dafür auch diesen Ordner:\n"
-                + to_qt(get_data_dir()),
-            this);
-    else if (result.ok)
+    database::DbAdminResult copy;
+    run_with_progress(this, "Backup wird erstellt …", [&] {
+        result = database::create_backup();
+        std::error_code error;
+        if (!result.ok || !result.warnings.empty() || folder.empty())
+            return;
+        if (std::filesystem::is_directory(folder, error)) // never made anew: the disk may be unplugged
+            copy = database::create_backup({}, folder);
+        else
+            copy.error = "Der Ordner ist nicht erreichbar.";
+    });
+    const auto made = "Backup erstellt:\n" + to_qt(result.backup_path);
+    if (copy.ok)
+        note_own_backup(fields_, this);
+    if (!result.ok)
+        notify_error("Fehler", "Backup fehlgeschlagen:\n" + to_qt(result.error), this);
+    else if (!result.warnings.empty())
         notify_warning("Datenbank beschädigt",
             "Die Datenbank ist beschädigt und ihre Kopie ebenso:\n" + to_qt(result.backup_path)
                 + "\n\nBitte stellen Sie eine ältere Sicherung wieder her, bevor Sie "
                   "weiterarbeiten.\n\nBefund: "
                 + to_qt(result.warnings.front()),
             this);
+    else if (!folder.empty() && !copy.ok)
+        notify_warning("Backup nur auf diesem PC",
+            made + "\n\nIn Ihrem Backup-Pfad liegt keine Kopie:\n" + to_qt(folder) + '\n' + to_qt(copy.error),
+            this);
     else
-        notify_error("Fehler", "Backup fehlgeschlagen:\n" + to_qt(result.error), this);
+        notify_info("Backup erstellt",
+            made
+                + (copy.ok ? "\n\nEine zweite Kopie liegt in Ihrem Backup-Pfad:\n" + to_qt(copy.backup_path)
+                           : QString())
+                + "\n\nDarin ist die Datenbank. PDF- und XML-Dateien und Anhänge sind nicht enthalten. Bitte "
+                  "sichern Sie dafür auch diesen Ordner:\n"
+                + to_qt(get_data_dir()),
+            this);
     refresh();
 }
 
@@ -238,7 +262,7 @@ void MaintenanceCard::restore()
         return;
     const auto chosen = QFileDialog::getOpenFileName(
         this, "DB-Datei auswählen", to_qt(get_db_backup_dir()), "SQLite-DB (*.db);;Alle Dateien (*)");
-    if (chosen.isEmpty() || !app_.confirm_discard_if_needed(RESTORE))
+    if (chosen.isEmpty() || !confirm_leaving_database(app_, RESTORE))
         return;
     const auto bind_anew = [this] {
         if (auto* mode = app_.mode_access())
@@ -277,7 +301,7 @@ void MaintenanceCard::reset_all()
             "Warnung: Das Programm beginnt danach wie neu. Datenbank, Belege, Vorlagen und Einstellungen "
             "kommen in einen Ordner neben den Daten; Logs und Zwischenspeicher werden gelöscht.\n"
             "Möchten Sie fortfahren?")
-        || !app_.confirm_discard_if_needed("Hard Reset"))
+        || !confirm_leaving_database(app_, "Hard Reset"))
         return;
     upkeep::ResetResult result;
     run_with_progress(this, "Daten werden beiseite gelegt …", [&] { result = upkeep::hard_reset(); });

@@ -14,12 +14,13 @@ class QLineEdit;
 namespace orvedo::ui {
 
 class AppContext;
+class SettingsFields;
 
 // "Daten & Datenbank": where everything lies, and what people need on a bad day: backup, restore, clean-up,
 // reset and a package for support.
 class MaintenanceCard final : public Card {
 public:
-    explicit MaintenanceCard(AppContext& app);
+    MaintenanceCard(SettingsFields& fields, AppContext& app);
 
     // Reads the state of the database anew, on a worker.
     void refresh();
@@ -31,6 +32,7 @@ private:
     void open_places(const QPushButton* button);
     void open_actions(const QPushButton* button);
 
+    // Also into the folder that the user has chosen for his own copies.
     void create_backup();
     void restore();
     void clean_up();
@@ -38,6 +40,7 @@ private:
     void export_support_bundle();
     bool confirm_twice(const QString& title, const QString& message);
 
+    SettingsFields& fields_;
     AppContext& app_;
     QLabel* no_bundle_;
     QLabel* shared_hint_;

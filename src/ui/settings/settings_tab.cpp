@@ -6,6 +6,7 @@
 #include "foundation/settings/named_settings.h"
 #include "foundation/text.h"
 #include "ui/contracts/back_button.h"
+#include "ui/contracts/letter_look.h"
 #include "ui/settings/datev_card.h"
 #include "ui/settings/general_cards.h"
 #include "ui/settings/gobd_card.h"
@@ -157,7 +158,7 @@ void SettingsTab::build_system()
     column->addWidget(make_licence_card());
     column->addWidget(make_shortcut_card());
     column->addWidget(make_gobd_card(fields_, app_));
-    maintenance_ = new MaintenanceCard(app_);
+    maintenance_ = new MaintenanceCard(fields_, app_);
     column->addWidget(maintenance_);
     column->addStretch(1); // cards like to grow, but not into empty space
 }
@@ -311,6 +312,7 @@ void SettingsTab::reset()
                 changes.file, [&](const auto& change) { return changes.table.contains(change.first); });
         changes.file.emplace_back(settings::THEME_ID.path, "default");
         changes.file.emplace_back(LEGACY_SCENE_KEY, "default");
+        changes.file.emplace_back(CUSTOM_THEME_SETTING, nullptr);
         SettingsStore(get_config_path()).set_settings(changes.file);
     } catch (const std::exception& error) {
         notify_error("Fehler", QString("Zurücksetzen fehlgeschlagen:\n") + reason_of(error), this);

@@ -6,6 +6,7 @@
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "ui/contracts/mode/mode_access.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/settings/checkout_panel.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -296,7 +297,7 @@ QString TeamCard::store()
     const auto* team = app_.team();
     if (const auto reason = team ? team->refuse_mode_change() : QString(); !reason.isEmpty())
         throw std::runtime_error(from_qt(reason));
-    if (!app_.confirm_discard_if_needed("Datenbank wechseln"))
+    if (!confirm_leaving_database(app_, "Datenbank wechseln"))
         throw std::runtime_error("Die Umstellung wurde abgebrochen.");
     SettingsStore store(get_config_path());
     store.set_shared_db_settings(settings.enabled, settings.db_path, settings.stale_minutes, settings.mode);

@@ -27,46 +27,49 @@ namespace {
 
 constexpr int PRESETS = 3;
 constexpr std::array<const char*, PRESETS> PRESET_NAMES{"Corporate", "Standard", "Klassisch"};
-constexpr int CLASSIC = 2; // how letters look as long as nothing was changed
 
 enum Page { COLORS, FONTS, SPACING, MARGINS };
 constexpr const char* PAGE_TITLES[] = {"tab_colors", "tab_fonts", "tab_spacing", "tab_margins"};
 constexpr std::pair<int, int> LIMITS[] = {{0, 0}, {6, 24}, {1, 50}, {5, 50}};
 
+// `own` is what letters have as long as nothing was changed: `invoice_base.css`, in whole points and
+// millimetres.
 struct ColorRow {
     const char* key;
     const char* label; // key of its text
+    const char* own;
     std::array<const char*, PRESETS> presets;
 };
 constexpr ColorRow COLOR_ROWS[] = {
-    {"color_accent", "THEME_LABEL_ACCENT", {"#70BFCB", "#888888", "#70BFCB"}},
-    {"color_primary", "THEME_LABEL_PRIMARY", {"#333333", "#333333", "#333333"}},
-    {"color_secondary", "THEME_LABEL_SECONDARY", {"#555555", "#666666", "#555555"}},
-    {"color_border", "THEME_LABEL_BORDER", {"#E5E7EB", "#CCCCCC", "#E5E7EB"}},
+    {"color_accent", "THEME_LABEL_ACCENT", "#000000", {"#70BFCB", "#888888", "#70BFCB"}},
+    {"color_primary", "THEME_LABEL_PRIMARY", "#1D1D1B", {"#333333", "#333333", "#333333"}},
+    {"color_secondary", "THEME_LABEL_SECONDARY", "#5B6268", {"#555555", "#666666", "#555555"}},
+    {"color_border", "THEME_LABEL_BORDER", "#CFD4D8", {"#E5E7EB", "#CCCCCC", "#E5E7EB"}},
 };
 
 struct SizeRow {
     Page page;
     const char* key;
     const char* label;
+    int own;
     std::array<int, PRESETS> presets;
 };
 constexpr SizeRow SIZE_ROWS[] = {
-    {FONTS, "font_size_base", "THEME_LABEL_FONT_BASE", {10, 10, 9}},
-    {FONTS, "font_size_small", "THEME_LABEL_FONT_SMALL", {8, 8, 7}},
-    {FONTS, "font_size_h1", "THEME_LABEL_FONT_H1", {16, 16, 14}},
-    {FONTS, "font_size_h2", "THEME_LABEL_FONT_H2", {14, 14, 12}},
-    {FONTS, "font_size_h3", "THEME_LABEL_FONT_H3", {12, 12, 10}},
-    {FONTS, "font_size_footer", "THEME_LABEL_FONT_FOOTER", {9, 9, 8}},
-    {SPACING, "spacing_tiny", "THEME_LABEL_SPACING_TINY", {2, 2, 2}},
-    {SPACING, "spacing_small", "THEME_LABEL_SPACING_SMALL", {4, 4, 4}},
-    {SPACING, "spacing_unit", "THEME_LABEL_SPACING_UNIT", {8, 8, 6}},
-    {SPACING, "spacing_medium", "THEME_LABEL_SPACING_MEDIUM", {12, 12, 10}},
-    {SPACING, "spacing_large", "THEME_LABEL_SPACING_LARGE", {16, 16, 12}},
-    {MARGINS, "page_margin_left", "THEME_LABEL_MARGIN_LEFT", {20, 20, 14}},
-    {MARGINS, "page_margin_right", "THEME_LABEL_MARGIN_RIGHT", {20, 20, 14}},
-    {MARGINS, "page_margin_top", "THEME_LABEL_MARGIN_TOP", {20, 20, 35}},
-    {MARGINS, "page_margin_bottom", "THEME_LABEL_MARGIN_BOTTOM", {15, 15, 28}},
+    {FONTS, "font_size_base", "THEME_LABEL_FONT_BASE", 10, {10, 10, 9}},
+    {FONTS, "font_size_small", "THEME_LABEL_FONT_SMALL", 8, {8, 8, 7}},
+    {FONTS, "font_size_h1", "THEME_LABEL_FONT_H1", 14, {16, 16, 14}},
+    {FONTS, "font_size_h2", "THEME_LABEL_FONT_H2", 11, {14, 14, 12}},
+    {FONTS, "font_size_h3", "THEME_LABEL_FONT_H3", 10, {12, 12, 10}},
+    {FONTS, "font_size_footer", "THEME_LABEL_FONT_FOOTER", 8, {9, 9, 8}},
+    {SPACING, "spacing_tiny", "THEME_LABEL_SPACING_TINY", 2, {2, 2, 2}},
+    {SPACING, "spacing_small", "THEME_LABEL_SPACING_SMALL", 3, {4, 4, 4}},
+    {SPACING, "spacing_unit", "THEME_LABEL_SPACING_UNIT", 6, {8, 8, 6}},
+    {SPACING, "spacing_medium", "THEME_LABEL_SPACING_MEDIUM", 13, {12, 12, 10}},
+    {SPACING, "spacing_large", "THEME_LABEL_SPACING_LARGE", 26, {16, 16, 12}},
+    {MARGINS, "page_margin_left", "THEME_LABEL_MARGIN_LEFT", 25, {20, 20, 14}},
+    {MARGINS, "page_margin_right", "THEME_LABEL_MARGIN_RIGHT", 20, {20, 20, 14}},
+    {MARGINS, "page_margin_top", "THEME_LABEL_MARGIN_TOP", 32, {20, 20, 35}},
+    {MARGINS, "page_margin_bottom", "THEME_LABEL_MARGIN_BOTTOM", 23, {15, 15, 28}},
 };
 
 QString text_of(const std::string& key)
@@ -93,7 +96,7 @@ public:
         column->addLayout(make_buttons());
         resize(520, 420);
 
-        show_preset(CLASSIC);
+        show_own_look();
         const auto stored = SettingsStore(get_config_path()).get_setting(CUSTOM_THEME_SETTING);
         for (const auto& [key, field] : colors_)
             if (const auto color = text_at(stored, key); !color.empty())
@@ -103,15 +106,7 @@ public:
         colors_.at("color_accent")->setText(to_qt(accent));
     }
 
-    Json values() const
-    {
-        Json values = Json::object();
-        for (const auto& row : COLOR_ROWS)
-            values[row.key] = trimmed(from_qt(colors_.at(row.key)->text()));
-        for (const auto& row : SIZE_ROWS)
-            values[row.key] = sizes_.at(row.key)->value();
-        return values;
-    }
+    std::string accent() const { return color("color_accent"); }
 
 private:
     QHBoxLayout* make_presets()
@@ -184,7 +179,7 @@ private:
             return button;
         };
         add("reset", Tone::quiet, Emphasis::soft, [this] {
-            choose_preset(CLASSIC);
+            show_own_look();
             notify_info("Zurückgesetzt", text_of("THEME_MSG_RESET"), this);
         });
         row->addStretch();
@@ -209,6 +204,30 @@ private:
             sizes_.at(row.key)->setValue(row.presets[preset]);
     }
 
+    void show_own_look()
+    {
+        for (const auto& row : COLOR_ROWS)
+            colors_.at(row.key)->setText(row.own);
+        for (const auto& row : SIZE_ROWS)
+            sizes_.at(row.key)->setValue(row.own);
+    }
+
+    std::string color(const char* key) const { return trimmed(from_qt(colors_.at(key)->text())); }
+
+    // What differs from the letters' own look; the accent colour is a setting of its own. Nothing when
+    // nothing does.
+    Json changes() const
+    {
+        Json changes;
+        for (const auto& row : COLOR_ROWS)
+            if (row.key != std::string_view("color_accent") && to_upper(color(row.key)) != row.own)
+                changes[row.key] = color(row.key);
+        for (const auto& row : SIZE_ROWS)
+            if (const int size = sizes_.at(row.key)->value(); size != row.own)
+                changes[row.key] = size;
+        return changes;
+    }
+
     void save()
     {
         for (const auto& [key, field] : colors_)
@@ -217,10 +236,9 @@ private:
                 field->setFocus();
                 return;
             }
-        const auto all = values();
         SettingsStore(get_config_path())
             .set_settings(
-                {{CUSTOM_THEME_SETTING, all}, {std::string(settings::PDF_ACCENT.path), all["color_accent"]}});
+                {{CUSTOM_THEME_SETTING, changes()}, {std::string(settings::PDF_ACCENT.path), accent()}});
         accept();
     }
 
@@ -236,7 +254,7 @@ std::optional<std::string> edit_pdf_theme(const std::string& accent, QWidget* pa
     if (dialog.exec() != QDialog::Accepted)
         return {};
     notify_info("Gespeichert", text_of("THEME_MSG_SAVED"), parent);
-    return text_at(dialog.values(), "color_accent");
+    return dialog.accent();
 }
 
 }

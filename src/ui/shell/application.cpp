@@ -4,8 +4,10 @@
 #include "foundation/paths.h"
 #include "foundation/program/version.h"
 #include "platform/application_id.h"
+#include "platform/memory.h"
 #include "ui/shell/app_icon.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/start/error_capture.h"
 #include "ui/shell/start/startup_check.h"
 #include "ui/shell/start/startup_theme.h"
 #include "ui/shell/startup_questions.h"
@@ -37,10 +39,18 @@ Application::Application(int& argc, char** argv, const DisplayScaling&) : QAppli
     // File dialogs and the menus of text fields are Qt's own.
     if (german_.load(QStringLiteral("qtbase_de"), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         installTranslator(&german_);
+    // What lists have needed is held for the next one, but not while nobody is there.
+    idle_.setSingleShot(true);
+    idle_.setInterval(std::chrono::minutes(1));
+    connect(&idle_, &QTimer::timeout, this, &platform::return_freed_memory);
+    idle_.start();
 }
 
 bool Application::notify(QObject* receiver, QEvent* event)
 {
+    const auto type = event->type();
+    if (type == QEvent::MouseButtonPress || type == QEvent::KeyPress || type == QEvent::Wheel)
+        idle_.start();
     try {
         return QApplication::notify(receiver, event);
     } catch (...) {
@@ -68,6 +78,7 @@ void run(const TabFactories& factories, const std::function<void(App&)>& on_app_
         QApplication::exec();
     } catch (const std::exception& e) {
         LOG.error("App crashed in main(): {}", e.what());
+        capture_failed_start();
         notify_error("Fehler", QString("Anwendung konnte nicht gestartet werden:\n") + reason_of(e));
     }
 }

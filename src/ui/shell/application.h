@@ -4,6 +4,7 @@
 #include "ui/shell/tab_host.h"
 
 #include <QApplication>
+#include <QTimer>
 #include <QTranslator>
 #include <functional>
 
@@ -21,6 +22,7 @@ private:
     Application(int& argc, char** argv, const DisplayScaling& while_qt_starts);
 
     QTranslator german_;
+    QTimer idle_;
 };
 
 // Shows the main window with these tabs and returns when it has been closed. `on_app_ready` runs once the

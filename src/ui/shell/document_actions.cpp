@@ -29,7 +29,7 @@ bool DocumentActions::has_unsaved_changes() const
 
 bool DocumentActions::confirm_discard(const QString& action_name) const
 {
-    if (!confirm_leaving_tabs(app_, action_name))
+    if (!confirm_leaving_tabs(app_, action_name, true))
         return false;
     if (!has_unsaved_changes())
         return true;
@@ -43,9 +43,11 @@ bool DocumentActions::confirm_discard(const QString& action_name) const
 bool DocumentActions::confirm_end(const std::optional<WriteRefusal>& refusal) const
 {
     constexpr const char* TITLE = "Orvedo beenden";
+    if (!confirm_leaving_tabs(app_, TITLE, false))
+        return false;
     if (!refusal || !has_unsaved_changes())
         return confirm_discard(TITLE);
-    if (!confirm_leaving_tabs(app_, TITLE))
+    if (!confirm_leaving_tabs(app_, TITLE, true))
         return false;
     const auto answer = notify_question(TITLE,
         to_qt(refusal->text)

@@ -1,6 +1,7 @@
 #include "ui/shell/export_folder.h"
 
 #include "foundation/safe_path.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
@@ -18,6 +19,8 @@ QString first_usable_folder(const std::vector<QString>& candidates, const QStrin
     }
     if (!fallback.isEmpty())
         return fallback;
+    if (const auto last = last_save_folder(); !last.isEmpty())
+        return last;
     const auto downloads = expand_path("~/Downloads");
     std::error_code error;
     return to_qt(std::filesystem::is_directory(downloads, error) ? downloads : expand_path("~"));

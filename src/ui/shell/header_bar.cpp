@@ -1,6 +1,7 @@
 #include "ui/shell/header_bar.h"
 
 #include "foundation/program/version.h"
+#include "shared_db/roles.h"
 #include "ui/shell/app_icon.h"
 #include "ui/shell/popover.h"
 #include "ui/widgets/look/controls.h"
@@ -77,11 +78,7 @@ QString user_text(const RuntimeModeContext& context, const database::AuthContext
         return "[svc]";
     if (!auth.logged_in())
         return "[--]";
-    return "["
-        + to_qt(auth.display_name.empty() ? auth.user_name : auth.display_name)
-              .section('@', 0, 0)
-              .left(LONGEST_USER_NAME)
-        + "]";
+    return "[" + to_qt(shared_db::shown_name(auth)).section('@', 0, 0).left(LONGEST_USER_NAME) + "]";
 }
 
 }

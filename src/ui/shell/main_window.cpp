@@ -21,6 +21,7 @@
 #include "ui/shell/header_bar.h"
 #include "ui/shell/keys.h"
 #include "ui/shell/mode_control.h"
+#include "ui/shell/second_click.h"
 #include "ui/shell/start/splash.h"
 #include "ui/shell/start/startup_check.h"
 #include "ui/shell/startup_questions.h"
@@ -40,6 +41,7 @@
 #include <QTimer>
 #include <QUrl>
 #include <QVBoxLayout>
+#include <mutex>
 
 namespace orvedo::ui {
 
@@ -94,7 +96,10 @@ struct App::Parts {
     HeaderBar* header = nullptr;
     TabHost* tabs = nullptr;
     std::string settings_problem;
-    QString last_tab;
+    QString last_tab = "Dashboard";
+    QString visited_tab;
+    int visit = 0;
+    QTimer activation; // of the tab on display: clicks may come faster than pages are filled
     bool is_shutting_down = false;
 };
 
@@ -155,6 +160,11 @@ void App::connect_parts()
     auto& mode = parts_->mode;
     connect(parts_->tabs, &TabHost::current_changed, this,
         guarded("main_tab_changed", [this](const QString& label) { enter_tab(label); }));
+    parts_->activation.setSingleShot(true);
+    connect(&parts_->activation, &QTimer::timeout, this, guarded("tab_activated", [this] {
+        if (auto* tab = dynamic_cast<ActivationConsumer*>(tab_widget(current_tab())))
+            tab->on_tab_activated();
+    }));
     connect(header, &HeaderBar::close_document_requested, this, guarded("close_document", [this] {
         if (auto* editor = document_editor())
             editor->close_document();
@@ -274,12 +284,25 @@ bool App::ensure_shared_db_write_allowed(const std::string& action_label)
 
 bool App::ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent)
 {
-    if (auto* actions = parts_->mode.actions())
+    auto* actions = parts_->mode.actions();
+    if (actions)
         actions->look_now();
     const auto refusal = refuse_write(*parts_->mode.backends().mode(), from_qt(action_label));
-    if (refusal)
-        notify_warning(to_qt(refusal->title), to_qt(refusal->text), parent ? parent : this);
-    return !refusal;
+    if (!refusal)
+        return true;
+    const auto title = to_qt(refusal->title);
+    const auto text = to_qt(refusal->text);
+    parent = parent ? parent : this;
+    if (!actions || !refusal->way_out) {
+        notify_warning(title, text, parent);
+        return false;
+    }
+    // A form that stands before the header would have to be given up for its buttons.
+    if (!notify_confirm(
+            title, text, parent, {.ok_text = refusal->way_out->label, .cancel_text = "Abbrechen"}))
+        return false;
+    actions->run(refusal->way_out->action);
+    return may_write();
 }
 
 bool App::may_write() const
@@ -335,7 +358,11 @@ bool App::confirm_discard_if_needed(const QString& action_name)
 
 bool App::show_tab(const QWidget& tab)
 {
-    return parts_->tabs->select(tab);
+    const auto before = current_tab();
+    const bool is_shown = parts_->tabs->select(tab);
+    if (current_tab() != before)
+        new SecondClick(this);
+    return is_shown;
 }
 
 bool App::select_tab(const QString& label)
@@ -366,11 +393,16 @@ void App::open_erechnung_tab(const QString& view)
     const Json about{{"source", "ov_gui.open_erechnung_tab"}, {"target", from_qt(view)}};
     log("TAB_SWITCH_START", about);
     const auto known = find_einvoice_view(from_qt(view));
+    static std::once_flag warned;
     if (!known)
-        LOG.warning("Legacy tab routing used: unknown E-Rechnung subtab '{}', fallback to 'XRechnung'.",
-            from_qt(view));
+        std::call_once(warned, [&] {
+            LOG.warning("Legacy tab routing used: unknown E-Rechnung subtab '{}', fallback to 'XRechnung'.",
+                from_qt(view));
+        });
     const bool is_shown = show_einvoice(known.value_or(EInvoiceView::xrechnung));
     Json end = about;
+    if (known)
+        end["target"] = einvoice_view_name(*known);
     end["result"] = !is_shown ? "shell_missing" : known ? "ok" : "fallback_to_xrechnung";
     log("TAB_SWITCH_END", end);
 }
@@ -402,6 +434,11 @@ QString App::current_tab() const
     return parts_->tabs->current();
 }
 
+int App::visit() const
+{
+    return parts_->visit;
+}
+
 std::vector<QWidget*> App::tab_widgets() const
 {
     return parts_->tabs->all();
@@ -416,20 +453,23 @@ void App::enter_tab(const QString& label)
 {
     QElapsedTimer time;
     time.start();
-    const auto log = [&, last = std::exchange(parts_->last_tab, label)](const char* event) {
-        window_log::log_event(event,
-            {{"source", "ov_gui.main_tab_changed"}, {"last_tab", from_qt(last)},
-                {"current_tab", from_qt(label)}, {"window", window_log::window_state(this)}});
+    const auto last = from_qt(std::exchange(parts_->last_tab, label));
+    const auto log = [&](const char* event, Json members = Json::object()) {
+        members.update({{"source", "ov_gui.main_tab_changed"}, {"last_tab", last},
+            {"current_tab", from_qt(label)}, {"window", window_log::window_state(this)}});
+        window_log::log_event(event, members);
     };
     log("TAB_SWITCH_START");
-    if (auto* tab = dynamic_cast<ActivationConsumer*>(tab_widget(label)))
-        // The page appears first, its data follow.
-        QTimer::singleShot(0, this, guarded("tab_activated", [tab] { tab->on_tab_activated(); }));
+    if (!dynamic_cast<DocumentEditorAccess*>(tab_widget(label))
+        && std::exchange(parts_->visited_tab, label) != label)
+        ++parts_->visit;
+    parts_->activation.start(0); // the page appears first, its data follow
     refresh_document_status();
-    log("TAB_SWITCH_END");
+    const auto* einvoices = neighbour<EInvoiceAccess>();
+    log("TAB_SWITCH_END", {{"erechnung_subtab", einvoices ? einvoices->subtab() : std::string()}});
     if (time.elapsed() >= SLOW_TAB_MS)
-        LOG.warning("slow_path_warning: main_tab_changed duration_ms={} current_tab={}", time.elapsed(),
-            from_qt(label));
+        LOG.warning("slow_path_warning: main_tab_changed duration_ms={:.1f} last_tab={} current_tab={}",
+            double(time.elapsed()), last, from_qt(label));
 }
 
 void App::refresh_document_status()

@@ -47,6 +47,7 @@ public:
     void open_validator_for_file(const std::filesystem::path& xml_path, bool auto_validate) override;
     void open_zugferd_validator_with_artifacts(const einvoice::ZugferdFindings& findings) override;
     QString current_tab() const override;
+    int visit() const override;
     std::vector<QWidget*> tab_widgets() const override;
     void refresh_document_status() override;
     void documents_changed() override;

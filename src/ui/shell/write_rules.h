@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ui/contracts/mode/multi_user_actions.h"
 #include "ui/contracts/mode/operating_mode.h"
 
 #include <optional>
@@ -10,6 +11,12 @@ namespace orvedo::ui {
 struct WriteRefusal {
     std::string title;
     std::string text;
+
+    struct WayOut {
+        MultiUserAction action;
+        const char* label;
+    };
+    std::optional<WayOut> way_out; // what this user can do at once to write all the same
 };
 
 // Decides from the state, and refuses while a restore waits for the next start. The label names the action:

@@ -160,6 +160,12 @@ void AttachmentsView::show_attachments(
     show_selected();
 }
 
+void AttachmentsView::forget_document()
+{
+    for (auto* button : {add_, open_, remove_})
+        button->setEnabled(false);
+}
+
 const sales::DocumentAttachment* AttachmentsView::selected() const
 {
     const int row = list_->currentRow();

@@ -32,6 +32,8 @@ public:
     // The document's row in the list, or null. The selected file stays selected while it is there.
     void show_attachments(const Json& document, std::vector<sales::DocumentAttachment> attachments,
         const std::string& error = {});
+    // Nothing can be added to the document on display, nor taken from it, until the next one is shown.
+    void forget_document();
 
 protected:
     // Files are read once they are in sight.

@@ -155,16 +155,6 @@ void DocumentFilter::clear()
     apply();
 }
 
-void DocumentFilter::show_customer_invoices(const std::string& customer_number)
-{
-    typing_.stop();
-    set_controls("INVOICE", {}, {});
-    filter_ = {};
-    filter_.doc_type = sales::DocumentType::INVOICE;
-    filter_.archive.customer_number = customer_number;
-    emit changed();
-}
-
 QString DocumentFilter::note() const
 {
     if (const auto& number = filter_.archive.customer_number; !number.empty())
@@ -206,6 +196,39 @@ void DocumentFilter::restore(const Json& state)
                 filter_.*value = number_at(details, name);
     }
     emit changed();
+}
+
+// The search with all that belongs to it counts as one choice.
+FilterState DocumentFilter::choices() const
+{
+    auto state = this->state();
+    Json search = {{"search_text", state["search_text"]}, {"details", state["details"]}};
+    const bool has_none = search["search_text"] == "" && std::ranges::all_of(search["details"], is_unset);
+    return {{"filter_type", state["filter_type"]}, {"filter_status", state["filter_status"]},
+        {"search", has_none ? Json() : std::move(search)}};
+}
+
+void DocumentFilter::show_instead(const Json& state)
+{
+    const auto now = choices();
+    restore(state);
+    own_.set_aside(now, choices());
+}
+
+void DocumentFilter::show_customer_invoices(const std::string& customer_number)
+{
+    show_instead({{"filter_type", "Rechnungen"}, {"details", {{"customer_number", customer_number}}}});
+}
+
+void DocumentFilter::take_choices_back()
+{
+    if (!own_.are_aside())
+        return;
+    const auto own = own_.take_back(choices());
+    auto state = own.at("search").is_null() ? Json::object() : own.at("search");
+    state["filter_type"] = own.at("filter_type");
+    state["filter_status"] = own.at("filter_status");
+    restore(state);
 }
 
 void DocumentFilter::pick_customer()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ui/widgets/lists/own_choices.h"
 #include "ui/workflow/workflow_rows.h"
 
 #include <QTimer>
@@ -21,14 +22,16 @@ public:
     explicit DocumentFilter(AppContext& app, QWidget* parent = nullptr);
 
     const WorkflowFilter& filter() const { return filter_; }
-    // Only the invoices of one customer, until the user chooses anything else.
-    void show_customer_invoices(const std::string& customer_number);
     // What the controls don't show of it, or nothing: "nur Kundennummer 10001".
     QString note() const;
 
     // For the way back to this view.
     Json state() const;
-    void restore(const Json& state);
+    // For a jump, also the way back: the user's own search and filters wait until he comes by himself.
+    void show_instead(const Json& state);
+    // Only the invoices of one customer, until the user chooses anything else.
+    void show_customer_invoices(const std::string& customer_number);
+    void take_choices_back();
 
     // What belongs to the search stands behind it.
     QHBoxLayout* row() { return row_; }
@@ -38,6 +41,8 @@ signals:
 
 private:
     WorkflowFilter chosen() const;
+    FilterState choices() const;
+    void restore(const Json& state);
     void apply();
     void clear();
     void set_controls(const QString& type, const QString& status, const QString& search);
@@ -46,6 +51,7 @@ private:
 
     AppContext& app_;
     WorkflowFilter filter_;
+    OwnChoices own_;
     QTimer typing_;
     QHBoxLayout* row_;
     QComboBox* type_;

@@ -87,6 +87,11 @@ void DocumentPanel::show_info(DocumentInfo info)
     load_visible();
 }
 
+void DocumentPanel::wait_for_info()
+{
+    attachments_->forget_document();
+}
+
 void DocumentPanel::show_attachments()
 {
     preview_->tabview()->setCurrentWidget(preview_->get_tab(ATTACHMENTS));

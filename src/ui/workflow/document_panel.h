@@ -29,6 +29,8 @@ public:
 
     void clear() { show_info({.lines = {{"Dokument:", "Kein Dokument ausgewählt"}}}); }
     void show_info(DocumentInfo info);
+    // Another document was chosen and is still being read: nothing may be attached to the former.
+    void wait_for_info();
     void show_attachments();
 
 private:

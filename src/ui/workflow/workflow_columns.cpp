@@ -56,7 +56,7 @@ std::vector<ColumnDef> workflow_columns()
 {
     ColumnDef status{
         .id = "status", .label = "Status", .anchor = Anchor::center, .hideable = false, .is_main = true};
-    status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
+    status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_shown"))); };
     return {
         sorted_by({.id = "type", .label = "Typ", .hideable = false}, "doc_type"),
         {.id = "number", .label = "Nummer", .hideable = false, .is_main = true},
@@ -64,7 +64,7 @@ std::vector<ColumnDef> workflow_columns()
         {.id = "date", .label = "Datum", .is_second = true},
         sorted_by(
             {.id = "amount", .label = "Betrag", .anchor = Anchor::right, .is_main = true}, "amount_raw"),
-        sorted_by(std::move(status), "status_raw"),
+        sorted_by(std::move(status), "status_shown"),
         mark_column("link", "Link"),
         mark_column("attachments", "Anhänge"),
         mark_column("pdf", "PDF"),

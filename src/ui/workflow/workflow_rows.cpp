@@ -21,14 +21,8 @@ using sales::DocumentType;
 const Logger LOG("workflow");
 
 constexpr const char* NOTHING = "—";
-constexpr size_t ROW_MEMBERS = 29;
+constexpr size_t ROW_MEMBERS = 30;
 constexpr int DUE_SERIES_COUNTED = 50;
-// These have no entry among the editor's labels.
-constexpr std::pair<const char*, const char*> ANSWERS[] = {
-    {sales::DocumentStatus::CONFIRMED, "Bestätigt"},
-    {sales::DocumentStatus::ACCEPTED, "Angenommen"},
-    {sales::DocumentStatus::DECLINED, "Abgelehnt"},
-};
 
 int count_due_series(const database::SQLiteStore& store)
 {
@@ -44,10 +38,11 @@ bool is_within(const ArchiveRow& row, const WorkflowFilter& filter)
 {
     const auto date = parse_date(row.date);
     const auto day = date ? to_iso(*date) : row.date.substr(0, 10);
+    const auto amount = signed_amount(row, row.amount); // as the list shows it
     return (filter.date_from.empty() || day >= filter.date_from)
         && (filter.date_to.empty() || (!day.empty() && day <= filter.date_to))
-        && (!filter.amount_from || row.amount >= *filter.amount_from)
-        && (!filter.amount_to || row.amount <= *filter.amount_to);
+        && (!filter.amount_from || amount >= *filter.amount_from)
+        && (!filter.amount_to || amount <= *filter.amount_to);
 }
 
 // Members are only appended, none is looked for: a hundred thousand rows are built at a time.
@@ -84,6 +79,7 @@ Json build_row(
 {
     const auto status = sales::normalize_status(document.status);
     const auto& mark = mark_of(document, invoices);
+    const auto shown_status = mark.is_cancelled ? sales::DocumentStatus::CANCELED : status;
     const auto amount = signed_amount(document, document.amount);
     Json record = Json::object();
     auto& row = record.get_ref<Members&>();
@@ -100,7 +96,8 @@ Json build_row(
     row.emplace_back("date", document.date);
     row.emplace_back("amount", fmt::format("{:.2f} {}", amount, document.currency));
     row.emplace_back("amount_raw", amount);
-    row.emplace_back("status", status_label(status));
+    row.emplace_back("status", sales::get_status_label(shown_status));
+    row.emplace_back("status_shown", shown_status);
     row.emplace_back("status_raw", status);
     add_marks(row, marks);
     row.emplace_back("dunning", mark.dunning_code());
@@ -150,13 +147,4 @@ std::vector<Json> build_rows(const std::vector<ArchiveRow>& documents, const sal
     }
     return rows;
 }
-
-std::string status_label(const std::string& status)
-{
-    for (const auto& [code, label] : ANSWERS)
-        if (status == code)
-            return label;
-    return sales::get_status_label(status);
-}
-
 }

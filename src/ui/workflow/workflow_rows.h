@@ -37,11 +37,8 @@ std::vector<sales::ArchiveRow> keep_fitting(
     const std::vector<sales::ArchiveRow>& documents, const WorkflowFilter& filter);
 
 // One record for each document, its members named after the list's columns. `id`, `doc_type` and `status_raw`
-// are codes, `amount_raw` and the members ending in `_sort` are there to sort by.
+// are codes, `status_shown` is another one once the invoice is cancelled, `amount_raw` and the members ending
+// in `_sort` are there to sort by.
 std::vector<Json> build_rows(const std::vector<sales::ArchiveRow>& documents,
     const sales::DocumentMarksIndex& marks, const finance::InvoiceMarks& invoices = {});
-
-// As lists and menus name a status: "Entwurf", "Angenommen".
-std::string status_label(const std::string& status);
-
 }

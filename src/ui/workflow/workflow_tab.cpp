@@ -105,7 +105,10 @@ WorkflowTab::WorkflowTab(AppContext& app, QWidget* parent)
     column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP);
     column->setSpacing(GAP);
     column->addWidget(build_title_row());
-    series_ = new SeriesBanner([this] { draft_due_series(app_, this); });
+    series_ = new SeriesBanner([this] {
+        draft_due_series(app_, this);
+        reload_after(0);
+    });
     column->addWidget(series_);
     column->addWidget(new ListPanes(build_list(), build_panel()), 1);
     column->addWidget(build_status_bar());
@@ -277,6 +280,7 @@ void WorkflowTab::on_runtime_repo_rebind()
 {
     list_reader_.forget();
     stock_.reset();
+    filter_->take_choices_back();
     select_next_ = nullptr;
     list_->set_data({});
     list_->refresh();
@@ -377,8 +381,10 @@ void WorkflowTab::select(Json row)
         info_timer_.stop();
         info_reader_.forget();
         panel_->clear();
-    } else
+    } else {
+        panel_->wait_for_info();
         info_timer_.start();
+    }
 }
 
 void WorkflowTab::read_info()
@@ -415,7 +421,7 @@ void WorkflowTab::refresh_statuses()
     std::erase(statuses, current);
     statuses.insert(statuses.begin(), current);
     for (const auto& status : statuses)
-        status_->addItem(to_qt(status_label(status)), to_qt(status));
+        status_->addItem(to_qt(sales::get_status_label(status)), to_qt(status));
 }
 
 void WorkflowTab::choose_status(const QString& target)
@@ -454,8 +460,16 @@ NavigationPayload WorkflowTab::state() const
     return state;
 }
 
+void WorkflowTab::on_tab_activated()
+{
+    if (app_.visit() != sent_in_)
+        filter_->take_choices_back();
+    reload_after(0);
+}
+
 void WorkflowTab::apply_navigation_payload(const NavigationPayload& payload)
 {
+    sent_in_ = app_.visit();
     if (trimmed_at(payload, "action") == "contacts_customer_invoices") {
         // Never the invoices of everybody in place of one customer's.
         if (const auto customer = trimmed_at(payload, "customer_number"); !customer.empty())
@@ -467,7 +481,7 @@ void WorkflowTab::apply_navigation_payload(const NavigationPayload& payload)
     if (const auto id = trimmed_at(payload, "invoice_id"), number = trimmed_at(payload, "invoice_number");
         !id.empty() || !number.empty())
         select_next_ = {{"doc_type", text_at(payload, "doc_type")}, {"id", id}, {"number", number}};
-    filter_->restore(payload);
+    filter_->show_instead(payload);
 }
 
 }

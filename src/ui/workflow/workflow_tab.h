@@ -35,7 +35,7 @@ public:
     ~WorkflowTab() override;
 
     void draft_series(long long series_id) override;
-    void on_tab_activated() override { reload_after(0); }
+    void on_tab_activated() override;
     void on_documents_changed() override;
     void on_runtime_repo_rebind() override;
     void apply_navigation_payload(const NavigationPayload& payload) override;
@@ -95,6 +95,7 @@ private:
     QLabel* count_;
     QLabel* updated_;
 
+    std::optional<int> sent_in_; // the visit that a jump, or the way back, has begun
     Stock stock_;
     int filter_revision_ = 1; // counts the changes of the filter
     int shown_revision_ = 0;

@@ -71,6 +71,9 @@ TEST(BundleCatalogues, DescribeTheOfficialBundle)
     EXPECT_EQ(artefact("legacy_bt_xpath_UBL.json"), (Json{{"BT-1", {"cbc:ID"}}}));
     EXPECT_EQ(artefact("mapping_overlay.json")["mapping"]["invoice.Invoicenumber"]["targets"]["ubl"],
         Json::array({"cbc:ID"}));
+    const auto last = read_json_file(folder.parent_path() / "_last_built.json").value;
+    EXPECT_EQ(text_at(last, "last_step"), "08_bt_xpath_resolver_UBL");
+    EXPECT_EQ(text_at(last, "bundle_id"), folder.filename().string());
 }
 
 TEST(BundleCatalogues, PathsOfTheFirstPlansFollowTheirElements)

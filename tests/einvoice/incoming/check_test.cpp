@@ -4,6 +4,7 @@
 #include "einvoice/bundles/validator_set.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/stored_checks.h"
+#include "foundation/event_log.h"
 #include "foundation/files/archive.h"
 #include "foundation/program/bundle_pointer.h"
 #include "platform/identity.h"
@@ -178,6 +179,7 @@ TEST_F(CheckTest, APdfIsJudgedByItsInvoiceAndItself)
     EXPECT_FALSE(unchecked.pdfa_ok);
     EXPECT_EQ(unchecked.attachment, "xrechnung.xml");
     EXPECT_EQ(unchecked.pdfa_error_code, "verapdf_missing");
+    EXPECT_NE(test::read_text(get_safe_log_path()).find("zugferd_incoming_pdf.completed"), std::string::npos);
 
     test::install_verapdf_stub(data_.scratch(),
         R"(<report><jobs><job><validationReport isCompliant="false"/></job></jobs></report>)", 1);

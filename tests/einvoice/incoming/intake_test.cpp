@@ -6,6 +6,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/reader.h"
 #include "einvoice/incoming/vendor_data.h"
+#include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "parties/vendor_proposal.h"
@@ -69,6 +70,7 @@ TEST_F(IntakeTest, KeepsTheFileWithWhatItSays)
         EXPECT_FALSE(received_xml(taken.id, source_type).empty());
         EXPECT_FALSE(fs::exists(get_data_dir() / "incoming" / taken.id));
     }
+    EXPECT_NE(test::read_text(get_safe_log_path()).find("incoming_pdf.stage2.completed"), std::string::npos);
 }
 
 TEST_F(IntakeTest, RefusesWhatIsHostileOrNoInvoiceFile)

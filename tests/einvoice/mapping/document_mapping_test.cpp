@@ -62,4 +62,21 @@ TEST(DocumentMapping, SaysAboutPaymentWhatTheLetterSays)
     EXPECT_EQ(map_document(cancelled_credit).due_date, "2026-03-16");
 }
 
+TEST(DocumentMapping, ReadsWhatOnlyOtherProgramsStore)
+{
+    auto document = test::snapshot_of(test::simple_invoice(), test::two_parties()); // 142.80 in all
+    auto& line = document["lines"][0];
+    line.erase("line_allowances");
+    line["discount_amount"] = 2.5;
+    document["amounts"]["rounding"] = 0.2;
+    document["amounts"]["amount_due"] = 100;
+    const auto invoice = map_document(document);
+    ASSERT_EQ(invoice.lines[0].allowances.size(), 1u);
+    EXPECT_EQ(invoice.lines[0].allowances[0].amount, Decimal::from_cents(250));
+    EXPECT_EQ(invoice.lines[0].allowances[0].reason, "Rabatt");
+    EXPECT_EQ(invoice.totals.rounding, Decimal::from_cents(20));
+    EXPECT_EQ(invoice.totals.paid, Decimal(43)) << "the rounding is no payment";
+    EXPECT_EQ(invoice.totals.due, Decimal(100));
+}
+
 }

@@ -74,7 +74,10 @@ TEST_F(OutputTest, OnlyAnAcceptedXRechnungReachesItsTarget)
     EXPECT_TRUE(fs::exists(result.file)) << "for the validator's view";
     EXPECT_EQ(test::read_text(target_), "an older file");
     EXPECT_THAT(test::read_text(get_logs_root() / "xrechnung_xml_generation.log"),
-        testing::HasSubstr("[WARNING] EXPORT_BLOCKED run_id="));
+        testing::AllOf(testing::ContainsRegex("START run_id=[0-9_]+ frozen="),
+            testing::ContainsRegex("BUNDLE_RESOLVED run_id=[0-9_]+ active="),
+            testing::ContainsRegex("XR_XML_GENERATE_OK run_id=[0-9_]+ syntax=UBL bytes="),
+            testing::HasSubstr("[WARNING] EXPORT_BLOCKED run_id=")));
 
     validator_.answer("accept");
     result = write_output(job, target_);

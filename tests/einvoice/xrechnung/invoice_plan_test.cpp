@@ -1,6 +1,7 @@
 #include "einvoice/xrechnung/plan_store.h"
 
 #include "einvoice/bundles/contract.h"
+#include "einvoice/xrechnung/namespaces.h"
 #include "einvoice/xrechnung/plan_checks.h"
 #include "foundation/json_access.h"
 #include "support/app_data.h"
@@ -24,9 +25,11 @@ TEST(InvoicePlan, WritesWhatTheRecordHolds)
     EXPECT_EQ(text_at(to_json(plan), "description"), "Probe");
 
     Json record = {{"invoice", {{"invoicenumber", "RE-1"}}}, {"lines", {{{"Invoicedquantity", 0}}}}};
-    std::vector<std::string> skipped;
+    std::vector<SkippedOptional> skipped;
     const auto xml = write_by_plan(plan, record, &skipped);
-    EXPECT_THAT(skipped, testing::ElementsAre("cac:OrderReference"));
+    ASSERT_EQ(skipped.size(), 1u);
+    EXPECT_EQ(skipped[0].qname, "cac:OrderReference");
+    EXPECT_EQ(skipped[0].reason, "empty_optional_aggregate");
     EXPECT_THAT(xml, HasSubstr("<cbc:ID>RE-1</cbc:ID>"));
     EXPECT_THAT(xml, HasSubstr("<cbc:InvoicedQuantity unitCode=\"C62\">0</cbc:InvoicedQuantity>"));
     EXPECT_THAT(xml, testing::Not(HasSubstr("OrderReference")));
@@ -35,11 +38,71 @@ TEST(InvoicePlan, WritesWhatTheRecordHolds)
     try {
         write_by_plan(plan, record);
         FAIL();
-    } catch (const RequiredElementMissing& missing) {
+    } catch (const RequiredElementMissingError& missing) {
         EXPECT_EQ(missing.bt_reference, "BT-1");
+        EXPECT_EQ(missing.source_pointer, "invoice.Invoicenumber");
+        EXPECT_EQ(missing.to_dict()["occurs"], "1..1");
+    }
+    record = {{"invoice", {{"Invoicenumber", "RE-1"}}}, {"lines", Json::array()}};
+    try {
+        write_by_plan(plan, record);
+        FAIL();
+    } catch (const RepeatArrayMissingError& missing) {
+        EXPECT_EQ(missing.array_source, "lines");
     }
     EXPECT_THROW(parse_plan({{"a", 1}}), std::runtime_error);
     EXPECT_THROW(parse_plan({{"elements", {{{"qname", "cbc:ID"}}}}}), std::runtime_error);
+}
+
+TEST(InvoicePlan, ListsMayStandInListsOfTheSameName)
+{
+    const InvoicePlan plan{
+        .elements = {{.qname = "cac:InvoiceLine",
+            .repeat_source = "lines",
+            .children
+            = {{.qname = "cac:Price",
+                   .repeat_source = "$item.prices",
+                   .children
+                   = {{.qname = "cbc:PriceAmount", .source_pointer = "$item.amount", .occurs = "1..1"}}},
+                {.qname = "cbc:ID", .source_pointer = "$item.id"}}}}};
+    std::vector<SkippedOptional> skipped;
+    const auto xml = write_by_plan(plan,
+        {{"lines", {{{"id", "A"}, {"prices", {{{"amount", 5}}, {{"other", 1}}}}}, Json::object()}}},
+        &skipped);
+    EXPECT_THAT(xml, HasSubstr("<cbc:PriceAmount>5</cbc:PriceAmount>"));
+    EXPECT_THAT(xml, HasSubstr("<cbc:ID>A</cbc:ID>"));
+    ASSERT_EQ(skipped.size(), 2u);
+    for (const auto& block : skipped) {
+        EXPECT_EQ(block.reason, "missing_required_children_in_repeat_item");
+        EXPECT_EQ(block.item_index, 1u);
+    }
+}
+
+TEST(InvoicePlan, HalfABlockIsNoBlock)
+{
+    const PlanElement party{.qname = "cac:Party",
+        .source_type = SourceType::static_value,
+        .children = {{.qname = "cbc:Name", .source_pointer = "name", .occurs = "1..1"},
+            {.qname = "cbc:Note", .source_pointer = "note"}}};
+    const Json half = {{"note", "x"}};
+    EXPECT_THROW(write_by_plan({.elements = {party}}, half), RequiredElementMissingError);
+    std::vector<SkippedOptional> skipped;
+    const PlanElement outer{
+        .qname = "cac:PayeeParty", .source_type = SourceType::static_value, .children = {party}};
+    EXPECT_THAT(write_by_plan({.elements = {outer}}, half, &skipped), testing::Not(HasSubstr("cbc:Note")));
+    ASSERT_EQ(skipped.size(), 1u);
+    EXPECT_TRUE(skipped[0].reason.starts_with("missing_required_in_optional_aggregate: "))
+        << skipped[0].reason;
+}
+
+TEST(Namespaces, BelongToTheirPrefixes)
+{
+    EXPECT_EQ(get_prefix_for_namespace(get_namespace_for_prefix("cac")), "cac");
+    EXPECT_EQ(parse_qname("ID"), std::pair(get_namespace_for_prefix("Invoice"), std::string("ID")));
+    EXPECT_EQ(create_qname("cbc", "ID") + create_qname("Invoice", "ID"), "cbc:IDID");
+    EXPECT_TRUE(validate_qname("ds:Signature"));
+    EXPECT_FALSE(validate_qname("foo:Bar"));
+    EXPECT_THROW(parse_qname("foo:Bar"), std::out_of_range);
 }
 
 TEST(InvoicePlan, IsFoundByItsNameInTheIndex)

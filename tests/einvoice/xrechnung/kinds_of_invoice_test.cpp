@@ -86,14 +86,16 @@ TEST_F(KindsOfInvoice, AreAcceptedByTheOfficialRules)
 
 TEST_F(KindsOfInvoice, OneCallWritesAStoredDocument)
 {
-    const auto written
-        = generate_xrechnung_xml(test::snapshot_of(test::invoice_kinds().front()), data_->scratch());
+    const auto snapshot = test::snapshot_of(test::invoice_kinds().front());
+    const auto written = generate_xrechnung_xml(snapshot, data_->scratch());
     EXPECT_TRUE(written.success) << testing::PrintToString(written.errors);
+    EXPECT_EQ(written.to_dict()["xml_size"], written.xml.size());
+    EXPECT_EQ(written.cdm_data, to_json(map_document(snapshot)));
     EXPECT_EQ(test::read_text(data_->scratch() / "RE-2026-0001.xml"), written.xml);
     EXPECT_FALSE(generate_xrechnung_xml(Json::object(), data_->scratch()).errors.empty());
 
     const auto record = data_->scratch() / "record.json";
-    write_json_file(record, to_json(map_document(test::snapshot_of(test::invoice_kinds().front()))));
+    write_json_file(record, written.cdm_data);
     EXPECT_EQ(generate_xrechnung_xml_from_record(record).xml, written.xml);
     EXPECT_FALSE(generate_xrechnung_xml_from_record(data_->scratch() / "absent.json").errors.empty());
 }

@@ -181,7 +181,33 @@ TEST_F(KositTest, FindingsCarryTheLevelOfTheScenarioAndTheTermsName)
     EXPECT_FALSE(findings[0].field.empty());
     EXPECT_EQ(findings[0].place, "/Invoice[1]/InvoiceLine[2]");
     EXPECT_EQ(format_issue_for_display(findings[1]),
-        "❌ Validierungsfehler (Step: val-sch)\n   Code: val-xsd.1\n   Ort: Zeile 12");
+        "❌ Validierungsfehler (Step: val-sch)\n   Code: val-xsd.1\n   Ort: Zeile 12\n   Schritt: val-sch");
+}
+
+TEST_F(KositTest, AnAssessmentWithoutMessagesStillSaysWhereAndWhy)
+{
+    java(answer(
+        R"(<rep:reject><rep:location/><rep:path line="7"/><rep:code test="BR-DE-15 and x"/></rep:reject>)"));
+    const auto findings = validate_xrechnung(invoice).findings;
+    ASSERT_EQ(findings.size(), 1u);
+    EXPECT_EQ(findings[0].place, "line: 7");
+    EXPECT_EQ(findings[0].rule, "BR-DE-15");
+    EXPECT_EQ(findings[0].step, "assessment-reject");
+}
+
+TEST_F(KositTest, TellsWhatIsThereOfTheBundle)
+{
+    test::write_text(get_active_bundle_dir() / "manifest.json", R"({"bundleVersion": "3.0.2"})");
+    auto status = get_bundle_status();
+    EXPECT_TRUE(status.available);
+    EXPECT_EQ(status.version, "3.0.2");
+    fs::remove(get_active_autogen_dir() / "validator/scenarios/scenarios.xml");
+    status = get_bundle_status();
+    EXPECT_FALSE(status.available);
+    EXPECT_TRUE(status.components.jar);
+    EXPECT_EQ(status.errors, std::vector<std::string>{"scenarios.xml fehlt"});
+    remove_tree(get_active_bundle_dir());
+    EXPECT_FALSE(get_bundle_status().errors.empty());
 }
 
 TEST_F(KositTest, AFileWithoutRulesIsRejectedWithItsKind)

@@ -1,6 +1,7 @@
 #include "einvoice/zugferd/pack_builder.h"
 #include "einvoice/zugferd/pack_store.h"
 
+#include "foundation/event_log.h"
 #include "foundation/files/archive.h"
 #include "foundation/files/zip_writer.h"
 #include "foundation/json_access.h"
@@ -78,6 +79,10 @@ TEST_F(PackTest, APackIsInstalledOnceAndUsedOnlyUnchanged)
     EXPECT_FALSE(packs.get_active_pack()) << "installing does not activate";
     EXPECT_EQ(packs.install_pack(zip).installed_utc, pack.installed_utc);
     packs.activate_pack(pack.pack_id);
+    const auto log = test::read_text(get_safe_log_path());
+    for (const auto* fact : {"zugferd_pack.migrate_index.completed", "rename_fast_path", "already_installed",
+             "zip_sha256_12", "pack_sha256_12"})
+        EXPECT_NE(log.find(fact), std::string::npos) << fact;
     EXPECT_EQ(packs.list_installed_packs().size(), 1u);
     EXPECT_EQ(packs.resolve_active_payload_root(), pack.pack_dir / "payload");
     EXPECT_EQ(packs.require_active_pack().source_display, "ZUGFeRD 2.3 (english) · Infopaket vom 15.11.2024");

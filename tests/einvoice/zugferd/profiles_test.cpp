@@ -116,13 +116,15 @@ TEST_F(ProfilesTest, TheRulesOfTheProfileJudgeAFile)
         const char* profile; // by whose rules
         const char* error_code;
         const char* rule; // that is broken
+        const char* reported = ""; // in the summary
     } cases[] = {
         {"EN16931_Einfach.xml", "EN16931", "", ""},
         {"EN16931_Einfach-wrong-due-amount.xml", "EN16931", "schematron_failed_asserts", "BR-CO-16"},
-        {"BASIC_Einfach-as-MINIMUM.xml", "MINIMUM", "", "XSD-ERROR"},
+        {"BASIC_Einfach-as-MINIMUM.xml", "MINIMUM", "", "XSD-ERROR",
+            "domain=\"SCHEMASV\" type=\"SCHEMAV_ELEMENT_CONTENT\""},
         {"XRECHNUNG_Einfach.xml", "", "guideline_id_not_found", ""},
     };
-    for (const auto& [file, profile, error_code, rule] : cases) {
+    for (const auto& [file, profile, error_code, rule, reported] : cases) {
         SCOPED_TRACE(file);
         const auto result = validate_zugferd(test::standards_data(std::string("einvoices/factur-x/") + file),
             {.reports_root = data_->scratch()});
@@ -132,8 +134,8 @@ TEST_F(ProfilesTest, TheRulesOfTheProfileJudgeAFile)
         if (*rule) {
             EXPECT_THAT(result.findings, testing::Contains(testing::Field(&Finding::rule, rule)));
         }
-        EXPECT_THAT(
-            test::read_text(result.summary_xml_path), testing::HasSubstr("status=\"" + result.status()));
+        EXPECT_THAT(test::read_text(result.summary_xml_path),
+            testing::AllOf(testing::HasSubstr("status=\"" + result.status()), testing::HasSubstr(reported)));
     }
 }
 

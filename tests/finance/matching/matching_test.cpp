@@ -82,6 +82,11 @@ TEST(MatchScore, AddsWhatAgrees)
     }
 }
 
+TEST(MatchScore, ItsReasonsAreSaidInGerman)
+{
+    EXPECT_EQ(match_reasons_text({"PARTIAL_PAYMENT", "CONFLICT_IBAN"}), "Teilzahlung, andere IBAN");
+}
+
 class Matching : public FinanceTest {
 protected:
     std::vector<TransactionRow> rows() const { return list_transactions(store_, profile_); }

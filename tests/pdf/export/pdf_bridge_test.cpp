@@ -139,7 +139,9 @@ protected:
 TEST_F(PdfBridge, ExportsADraftWhenTheUserAgrees)
 {
     prompt_.answer = false;
-    EXPECT_EQ(export_invoice().message, "Export vom User abgebrochen");
+    const auto refused = export_invoice();
+    EXPECT_EQ(refused.message, "Export vom User abgebrochen");
+    EXPECT_TRUE(refused.user_knows);
     EXPECT_FALSE(std::filesystem::exists(output_));
     prompt_.answer = true;
     const auto result = export_invoice();
@@ -156,6 +158,7 @@ TEST_F(PdfBridge, SaysWhichProgramIsMissing)
     platform::set_environment("PATH", path);
     EXPECT_FALSE(result.ok);
     EXPECT_EQ(result.message, HTML_RENDERER_MISSING);
+    EXPECT_FALSE(result.user_knows);
     EXPECT_TRUE(prompt_.titles.empty()) << "before anything is asked";
 }
 

@@ -55,6 +55,19 @@ TEST_F(PdfOutput, AsksTheUserWhereThereIsOne)
     }));
 }
 
+TEST_F(PdfOutput, TellsWhatIsKnownOfAFile)
+{
+    const auto file = as_path((data_.scratch() / "abc.txt").string());
+    EXPECT_FALSE(file_exists(file));
+    EXPECT_EQ(pdf::file_size(file), 0u);
+    EXPECT_FALSE(short_sha256(file));
+    test::write_text(file, "abc");
+    EXPECT_TRUE(file_exists(file));
+    EXPECT_EQ(pdf::file_size(file), 3u);
+    EXPECT_EQ(short_sha256(file), "ba7816bf8f01");
+    EXPECT_EQ(short_sha256(file, 0), "b");
+}
+
 TEST(LegacyInputs, TakeOverABuyer)
 {
     auto inputs = default_legacy_inputs();

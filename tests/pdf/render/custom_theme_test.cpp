@@ -30,6 +30,8 @@ TEST(CustomTheme, ColumnsFollowTheWidthAndLinesTheSize)
     EXPECT_THAT(narrow, HasSubstr("body>:not(header):not(footer){margin-left:25mm;width:110mm}"));
     EXPECT_THAT(narrow, HasSubstr(".positions,.claims{font-size:8.5pt}"));
     EXPECT_THAT(narrow, HasSubstr(".positions .amount{width:19.63mm}"));
+    EXPECT_THAT(narrow, HasSubstr("@top-center{margin-left:-40.98mm}")) << "the sum carried over follows";
+    EXPECT_THAT(narrow, HasSubstr("@top-right{width:28.17mm;margin-right:30mm}"));
     const auto large = custom_theme_css({{"font_size_base", 14}});
     EXPECT_THAT(large, HasSubstr("html{font-size:14pt}html{line-height:6.3mm}"));
     EXPECT_THAT(large, HasSubstr(".positions .amount{width:32.2mm}"));

@@ -3,6 +3,7 @@
 #include "pdf/render/drawing_document.h"
 #include "platform/process.h"
 #include "support/app_data.h"
+#include "support/sample_documents.h"
 
 #include <gmock/gmock.h>
 
@@ -46,6 +47,21 @@ TEST_F(DrawingRenderer, PrintsTheDocumentsOwnTotals)
     ASSERT_TRUE(SalesPDF().generate_oc_pdf(offer, output_, {"en", "Custom", "no colour"}));
     EXPECT_THAT(text(), HasSubstr("107.10 CHF"));
     EXPECT_THAT(text(), HasSubstr("Order confirmation"));
+}
+
+TEST_F(DrawingRenderer, SaysOfAnInvoiceWhatItsLetterSays)
+{
+    auto invoice = test::sample_invoice();
+    invoice["lines"][0]["line_allowances"] = {{{"amount", 10.0}, {"reason", "Treuerabatt"}}};
+    invoice["invoice"]["service_date"] = "2026-01-05";
+    ASSERT_TRUE(SalesPDF().generate_pdf_from_snapshot(invoice, output_));
+    const auto printed = text();
+    EXPECT_THAT(printed, HasSubstr("Rechnung"));
+    EXPECT_THAT(printed, HasSubstr("Treuerabatt: -10.00 EUR"));
+    EXPECT_THAT(printed, HasSubstr("05.01.2026"));
+    invoice["payment"] = {{"means_code", "59"}, {"debit_iban", "DE89370400440532013000"}};
+    ASSERT_TRUE(SalesPDF().generate_pdf_from_snapshot(invoice, output_));
+    EXPECT_THAT(text(), HasSubstr("ziehen wir von Ihrem Konto ein")) << "no transfer is asked for";
 }
 
 TEST_F(DrawingRenderer, RefusesWhatIsNoNumber)

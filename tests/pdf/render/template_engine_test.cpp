@@ -84,6 +84,24 @@ TEST(TemplateEngine, CallsFunctionsByPositionOrName)
         engine.render_text("{{ t('A') }}{{ t('A', default='B') }}{{ 'x' | pad(right='>') }}", {}), "ABx&gt;");
 }
 
+TEST(TemplateEngine, CountsNoTextAsZero)
+{
+    const test::TemporaryAppData data;
+    test::write_text(data.scratch() / "letter.html", "<p>\n{% include 'sum.html' %}");
+    test::write_text(data.scratch() / "sum.html", "\n{{ 1 + amount }}");
+    const TemplateEngine engine(data.scratch());
+    EXPECT_EQ(engine.render("letter.html", {{"amount", "12.5"}}), "<p>\n\n13.5");
+    EXPECT_EQ(engine.render("letter.html", {}), "<p>\n\n1.0");
+    try {
+        engine.render("letter.html", {{"amount", "viel"}});
+        ADD_FAILURE();
+    } catch (const TemplateError& error) {
+        EXPECT_STREQ(error.what(), "letter.html, sum.html, Zeile 2: „viel“ ist keine Zahl");
+    }
+    for (const auto* source : {"{{ '%.2f' % 3 }}", "{{ -'a' }}", "{{ 'a' | round }}"})
+        EXPECT_THROW(engine.render_text(source, {}), TemplateError) << source;
+}
+
 TEST(TemplateEngine, IncludesOnlyFromItsFolder)
 {
     const test::TemporaryAppData data;

@@ -1,5 +1,6 @@
 #include "sales/document/position_row.h"
 
+#include <array>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -89,6 +90,18 @@ TEST(PositionRow, RefusesLinesWithoutReadableNumbers)
     EXPECT_EQ(position_from_line({{"name", "A"}, {"line_extension_amount_per_unit", "1.234,50"}}).unit_price,
         1234.5);
     EXPECT_THROW(position_from_line({{"name", "A"}, {"invoiced_quantity", "drei"}}), std::invalid_argument);
+}
+
+TEST(PositionTable, GivesWhatAmountsAreWorkedOutFrom)
+{
+    PositionRow row;
+    row.quantity = 2;
+    row.unit_price = 50;
+    row.line_allowances = {{{"amount", 10.0}}};
+    const auto lines = get_lines_for_calculation(std::array{row});
+    EXPECT_EQ(lines[0]["net_amount"], 90.0);
+    EXPECT_EQ(lines[0]["tax_rate"], 0.0) << "none was entered";
+    EXPECT_EQ(lines[0]["line_allowances"].size(), 1U);
 }
 
 TEST(PositionTable, TaxIsRoundedPerLine)

@@ -34,10 +34,11 @@ TEST(Vocabulary, TypeCodeFollowsVariantAndCancellationMode)
 TEST(Vocabulary, StatusLabelsReadBack)
 {
     EXPECT_THAT(get_allowed_status_labels("OC"),
-        ElementsAre("Entwurf", "Final", "Versendet", "CONFIRMED", "Storniert", "Archiviert"));
+        ElementsAre("Entwurf", "Final", "Versendet", "Bestätigt", "Storniert", "Archiviert"));
     EXPECT_EQ(validate_status("OFFER", "Versendet"), "SENT");
     EXPECT_EQ(validate_status("OFFER", "🟢 Final"), "FINAL");
     EXPECT_EQ(validate_status("OFFER", "ACCEPTED"), "ACCEPTED");
+    EXPECT_EQ(validate_status("OFFER", "Angenommen"), "ACCEPTED");
     EXPECT_EQ(validate_status("OFFER", "Fertig"), "FINAL");
     EXPECT_EQ(validate_status("INVOICE", "SENT"), "DRAFT");
     EXPECT_EQ(get_doc_type_label("OC"), "Auftragsbestätigung");

@@ -141,10 +141,14 @@ TEST_F(DocumentSave, OnlyAnApproverFinalisesInvoicesOfATeam)
         }
         team.save_document_snapshot(snapshot);
         auto final = invoice("RE-1", "FINAL");
-        if (allowed)
+        if (allowed) {
+            EXPECT_NO_THROW(team.check_approval(snapshot, "FINAL")) << role;
             EXPECT_EQ(team.save_document_snapshot(final).status, "FINAL") << role;
-        else
+        } else {
+            EXPECT_THROW(team.check_approval(snapshot, "FINAL"), PermissionError) << role;
+            EXPECT_NO_THROW(team.check_approval(snapshot, "DRAFT")) << role;
             EXPECT_THROW(team.save_document_snapshot(final), PermissionError) << role;
+        }
         EXPECT_EQ(
             text_at(*team.load_document("INVOICE", "RE-1"), "meta.status"), allowed ? "FINAL" : "DRAFT");
     }

@@ -114,6 +114,17 @@ TEST_F(SaveCoordinatorTest, ATeamCheckoutThatCannotKeepTheChangeSaysSo)
     EXPECT_EQ(coordinator.last_error().code, "team_checkout_not_ready");
 }
 
+// The window saves in the repository that is bound, which may be that of a working copy.
+TEST_F(SaveCoordinatorTest, NothingIsStoredThatTheJournalCannotTake)
+{
+    repositories_.rebind(nullptr, workspace_.repository);
+    SaveCoordinator coordinator(repositories_, &guard_);
+    journal_->ready = false;
+    EXPECT_FALSE(coordinator.user_save(save_).ok);
+    EXPECT_EQ(coordinator.last_error().code, "team_checkout_dirty_journal_not_ready");
+    EXPECT_FALSE(workspace_.repository->document_exists("INVOICE", "RE-1"));
+}
+
 TEST_F(SaveCoordinatorTest, AnErrorOfTheSaveIsReported)
 {
     SaveCoordinator coordinator(repositories_);

@@ -71,6 +71,19 @@ TEST_F(AutosaveTest, AChangedDocumentKeepsItsStoredVersion)
     EXPECT_TRUE(editor_.document().has_unsaved_changes());
 }
 
+TEST_F(AutosaveTest, LaterKeepsTheOldOne)
+{
+    leave_behind("");
+    QTimer::singleShot(
+        0, [] { child<QPushButton>(*QApplication::activeModalWidget(), "message_cancel")->click(); });
+    editor_.on_started();
+    editor_.document().change_form([](sales::EditorForm& form) { form.doc_number = "RE-8"; });
+    Autosave autosave(editor_.document());
+    autosave.write();
+    EXPECT_THROW(autosave.leave_behind(), std::runtime_error);
+    EXPECT_THAT(orvedo::test::read_text(file()), HasSubstr("RE-7"));
+}
+
 TEST_F(AutosaveTest, KeepsWhatWasTypedWhileTheDatabaseIsGone)
 {
     editor_.new_document("INVOICE");

@@ -683,9 +683,8 @@ TEST_F(DocumentEditorTest, ACancellationFollowsTheInvoiceThatItNames)
 TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
 {
     editor_.new_document("OFFER");
-    answer({"message_ok"});
     click("due_in_14_days");
-    EXPECT_TRUE(editor_.document().form().due_date.empty());
+    EXPECT_EQ(editor_.document().form().due_date, to_iso(add_days(today(), 14)));
     type("doc_date", "20.01.2026");
     click("due_in_14_days");
     click("valid_4_weeks");

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "platform/identity.h"
 #include "sales/store/sales_repository.h"
 #include "support/sample_documents.h"
@@ -83,6 +84,19 @@ TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
     editor_.document().change_form([](sales::EditorForm& form) { form.buyer_ref = "KD-17"; });
     enter_form();
     EXPECT_EQ(field("invoice_Buyerreference")->text(), "KD-17");
+}
+
+TEST_F(EInvoiceTabTest, ANewInvoiceIsOfTodayAndATypedAddressIsNoFile)
+{
+    editor_.new_document("INVOICE");
+    enter_form();
+    EXPECT_EQ(field("invoice_issueDate")->text().toStdString(), to_german(today()));
+    EXPECT_FALSE(editor_.document().has_unsaved_changes()) << "looking changes nothing";
+    child<QPushButton>(tab_, "add_url")->click();
+    auto* address = field("uri");
+    QTest::keyClicks(address, "www.firma.de/7.pdf");
+    emit address->editingFinished();
+    EXPECT_EQ(text_at(editor_.document().form().attachments_list[0], "uri"), "https://www.firma.de/7.pdf");
 }
 
 TEST_F(EInvoiceTabTest, NothingOfTheFormerInvoiceStays)

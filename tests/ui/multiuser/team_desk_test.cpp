@@ -5,14 +5,17 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "sales/store/sales_repository.h"
+#include "ui/multiuser/user_admin.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTimer>
@@ -23,28 +26,17 @@ using orvedo::ui::test::child;
 
 namespace {
 
-// The window of a laptop that has a checkout of the team's database.
-class LaptopWindow : public ui::test::WindowTest {
+// A workstation of a team, whose user is there.
+class TeamWindow : public ui::test::WindowTest {
 protected:
-    LaptopWindow()
+    explicit TeamWindow(const char* mode)
+        : settings_{.enabled = true, .db_path = from_path(db_path_), .mode = mode}
     {
         database::create_shared_database(db_path_);
         shared_db::UserService(db_path_).create_first_admin("petra", "Petra", PASSWORD);
         SettingsStore(get_config_path())
             .set_shared_db_settings(
                 settings_.enabled, settings_.db_path, settings_.stale_minutes, settings_.mode);
-        RuntimeBackends backends;
-        backends.load_mode(settings_);
-        backends.reconnect();
-        TeamSession team(backends);
-        team.open();
-        team.log_in("petra", PASSWORD);
-        CheckoutSession checkout(backends);
-        checkout.refresh();
-        EXPECT_TRUE(checkout.run(CheckoutAction::acquire).ok);
-        Json invoice = {{"meta", {{"doc_type", "INVOICE"}}}, {"doc", {{"document_number", "RE-1"}}}};
-        backends.repositories().sales_repo()->save_document_snapshot(invoice);
-
         QObject::connect(&answers_, &QTimer::timeout, [this] { answer(); });
         answers_.start(20);
     }
@@ -64,17 +56,41 @@ protected:
         } else if (dialog->objectName() == "checkout_conflicts") {
             child<QRadioButton>(*dialog, "side_here")->click();
             child<QPushButton>(*dialog, "confirm")->click();
-        } else if (auto* ok = dialog->findChild<QPushButton*>("message_ok")) {
-            ok->click();
+        } else if (auto* button = dialog->findChild<QPushButton*>(button_)) {
+            button->click();
         }
     }
 
     static constexpr const char* PASSWORD = "geheim-genug";
     const std::filesystem::path db_path_ = data_.scratch() / "share" / "team.db";
-    const SharedDbSettings settings_{
-        .enabled = true, .db_path = from_path(db_path_), .mode = TEAM_CHECKOUT_MODE};
+    const SharedDbSettings settings_;
+    const char* button_ = "message_ok";
     QStringList messages_;
     QTimer answers_;
+};
+
+class OfficeWindow : public TeamWindow {
+protected:
+    OfficeWindow() : TeamWindow(SHARED_TEAM) { }
+};
+
+// It has a checkout of the team's database.
+class LaptopWindow : public TeamWindow {
+protected:
+    LaptopWindow() : TeamWindow(TEAM_CHECKOUT_MODE)
+    {
+        RuntimeBackends backends;
+        backends.load_mode(settings_);
+        backends.reconnect();
+        TeamSession team(backends);
+        team.open();
+        team.log_in("petra", PASSWORD);
+        CheckoutSession checkout(backends);
+        checkout.refresh();
+        EXPECT_TRUE(checkout.run(CheckoutAction::acquire).ok);
+        Json invoice = {{"meta", {{"doc_type", "INVOICE"}}}, {"doc", {{"document_number", "RE-1"}}}};
+        backends.repositories().sales_repo()->save_document_snapshot(invoice);
+    }
 };
 
 }
@@ -89,6 +105,8 @@ TEST_F(LaptopWindow, OpensWhatWaitsThereWhenTheCompanyIsOutOfReach)
     EXPECT_TRUE(messages_.join("\n").contains("warten auf diesem PC")) << from_qt(messages_.join("\n"));
     EXPECT_TRUE(backends.mode()->team_checkout_summary.is_write_ready());
     EXPECT_TRUE(window.repositories().sales_repo()->document_exists("INVOICE", "RE-1"));
+    window.team()->open_user_administration(&window);
+    EXPECT_TRUE(messages_.last().contains("nur mit Verbindung zur Firma")) << "it would change a copy";
 
     // Back at the office, where nobody answers the message for a while
     answers_.stop();
@@ -125,4 +143,80 @@ TEST_F(LaptopWindow, AsksBeforeItReplacesWhatTheFirmHasChanged)
     auto team = database::open_connection(db_path_, database::Access::read);
     EXPECT_EQ(database::query_value(team, "SELECT value FROM settings WHERE key = 'due_days'"), "30");
     EXPECT_FALSE(backends.mode()->team_checkout_summary.is_dirty()) << from_qt(messages_.join("\n"));
+}
+
+TEST_F(LaptopWindow, TakesAnUnchangedWorkingCopyAlong)
+{
+    {
+        App office({});
+        install_team_desk(office);
+        const auto& backends = office.mode_control().backends();
+        ASSERT_TRUE(
+            QTest::qWaitFor([&] { return backends.mode()->team_checkout_summary.is_write_ready(); }, 20'000));
+        office.mode_control().actions()->run(MultiUserAction::commit_changes);
+        ASSERT_FALSE(backends.mode()->team_checkout_summary.is_dirty());
+        messages_.clear();
+        EXPECT_TRUE(office.close());
+        EXPECT_TRUE(messages_.join("\n").contains("mitnehmen")) << from_qt(messages_.join("\n"));
+    }
+    std::filesystem::rename(db_path_.parent_path(), data_.scratch() / "unplugged");
+    App window({});
+    install_team_desk(window);
+    const auto& backends = window.mode_control().backends();
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return backends.mode()->team_checkout_summary.is_write_ready(); }, 20'000));
+    const auto repository = window.repositories().sales_repo();
+    auto draft = *repository->load_document("INVOICE", "RE-1");
+    draft["buyer"]["name"] = "Lund";
+    EXPECT_NO_THROW(repository->save_document_snapshot(draft));
+}
+
+TEST_F(OfficeWindow, GivesTheRightToWriteWhereItIsNeeded)
+{
+    App window({});
+    install_team_desk(window);
+    const auto& backends = window.mode_control().backends();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return backends.mode()->auth.logged_in(); }, 20'000));
+    shared_db::SharedDbLockManager colleague(db_path_);
+    ASSERT_TRUE(colleague.acquire("Jonas Berg").acquired);
+    EXPECT_FALSE(window.ensure_shared_db_write_allowed("Kunde speichern", nullptr));
+    EXPECT_TRUE(messages_.last().contains("Jonas Berg an ")) << from_qt(messages_.last());
+
+    colleague.release();
+    QDialog form(&window);
+    form.setModal(true);
+    form.show();
+    EXPECT_TRUE(window.ensure_shared_db_write_allowed("Kunde speichern", &form));
+    EXPECT_TRUE(shared_db::is_writer(db_path_));
+    EXPECT_FALSE(window.repositories().sales_repo()->read_only());
+}
+
+TEST_F(OfficeWindow, LosesNothingThatWasChosenForAnAccount)
+{
+    shared_db::UserService users(db_path_);
+    const auto id = users.create_user("jonas", "Jonas", "editor", PASSWORD);
+    RuntimeBackends backends;
+    backends.load_mode(settings_);
+    backends.reconnect();
+    auto team = std::make_shared<TeamSession>(backends);
+    team->open();
+    ASSERT_TRUE(team->log_in("petra", PASSWORD).ok);
+    UserAdminDialog dialog(nullptr, team);
+    dialog.setAttribute(Qt::WA_DeleteOnClose, false);
+    auto* list = child<QListWidget>(dialog, "users"); // jonas, petra
+    list->setCurrentRow(0);
+    child<QCheckBox>(dialog, "active")->setChecked(false);
+    child<QComboBox>(dialog, "role")->setCurrentText("viewer");
+    child<QPushButton>(dialog, "refresh")->click();
+    EXPECT_TRUE(messages_.isEmpty());
+
+    button_ = "message_cancel";
+    list->setCurrentRow(1);
+    EXPECT_EQ(messages_.size(), 1);
+    EXPECT_EQ(list->currentRow(), 0);
+    button_ = "message_ok";
+    child<QPushButton>(dialog, "close")->click();
+    EXPECT_EQ(messages_.size(), 2);
+    EXPECT_EQ(users.get_user(id)->role, "viewer");
+    EXPECT_FALSE(users.get_user(id)->is_active);
 }

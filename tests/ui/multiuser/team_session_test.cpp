@@ -92,6 +92,8 @@ TEST_F(TeamSessionTest, AnAdministratorTakesTheRightFromAnother)
     Workstation pc(db_path_);
     ASSERT_TRUE(pc.team.log_in("petra", PASSWORD).ok);
     ASSERT_TRUE(pc.team.request_write().ok);
+    EXPECT_THAT(
+        shared_db::holder_name(pc.backends.mode()->shared_db_lock_info), HasSubstr("Petra Nordhell an "));
     // The permit belongs to the process: another workstation is played by its lock.
     shared_db::SharedDbLockManager colleague(db_path_);
     ASSERT_TRUE(colleague.force_takeover().acquired);

@@ -7,6 +7,8 @@
 #include "ui/settings/settings_tab.h"
 #include "ui/widgets/look/controls.h"
 
+#include <gmock/gmock.h>
+
 #include <QAbstractButton>
 #include <QComboBox>
 #include <QLineEdit>
@@ -151,19 +153,51 @@ TEST_F(SettingsTabTest, TestValuesReplaceNoRealNumberUnasked)
     EXPECT_NE(told.find("777777"), std::string::npos);
 }
 
-TEST_F(SettingsTabTest, TheThemeOfTheLettersIsStoredWhole)
+TEST_F(SettingsTabTest, TheThemeHoldsWhatWasChangedAndBothResetsEmptyIt)
 {
     tab_.show_settings(SettingsPlace::pdf);
-    QTimer::singleShot(0, [] {
-        auto* dialog = QApplication::activeModalWidget();
-        ASSERT_TRUE(dialog);
-        child<QLineEdit>(*dialog, "color_accent")->setText("#112233");
-        child<QAbstractButton>(*dialog, "save")->click();
-    });
-    accept_messages([this] { child<QAbstractButton>(tab_, "edit_pdf_theme")->click(); });
+    const auto edit = [this](const std::function<void(QWidget&)>& change) {
+        QTimer::singleShot(0, [&change] {
+            auto* dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog);
+            change(*dialog);
+            child<QAbstractButton>(*dialog, "save")->click();
+        });
+        accept_messages([this] { child<QAbstractButton>(tab_, "edit_pdf_theme")->click(); });
+    };
+    const auto change_colors = [](QWidget& dialog) {
+        child<QLineEdit>(dialog, "color_accent")->setText("#112233");
+        child<QLineEdit>(dialog, "color_primary")->setText("#445566");
+    };
+    edit(change_colors);
     EXPECT_EQ(text_at(stored(), "pdf.accent_color"), "#112233");
-    EXPECT_EQ(get_path(stored(), "pdf.custom_theme.page_margin_top"), 35);
+    EXPECT_EQ(get_path(stored(), "pdf.custom_theme"), Json({{"color_primary", "#445566"}}));
     EXPECT_EQ(child<QLineEdit>(tab_, "pdf.accent_color")->text(), "#112233");
+
+    edit([](QWidget& dialog) { child<QAbstractButton>(dialog, "reset")->click(); });
+    EXPECT_TRUE(get_path(stored(), "pdf.custom_theme").is_null());
+
+    edit(change_colors);
+    accept_messages([this] { child<QAbstractButton>(tab_, "reset_settings")->click(); });
+    EXPECT_TRUE(get_path(stored(), "pdf.custom_theme").is_null());
+}
+
+TEST_F(SettingsTabTest, ABackupGoesIntoTheChosenFolderTooAndCountsAsTheOwnOne)
+{
+    tab_.show_settings(SettingsPlace::gobd);
+    const auto folder = data_.scratch() / "Stick";
+    type("gobd.backup_path", folder.string().c_str());
+    const auto back_up = [this] {
+        return accept_messages([this] { child<QAbstractButton>(tab_, "create_backup")->click(); });
+    };
+    std::filesystem::copy_file(
+        app_.store->db_path(), get_db_path(), std::filesystem::copy_options::overwrite_existing);
+    EXPECT_THAT(back_up(), testing::HasSubstr("nicht erreichbar")) << "it is not made anew";
+    EXPECT_EQ(text_at(stored(), "gobd.last_backup_confirmed"), "");
+    std::filesystem::create_directories(folder);
+    EXPECT_THAT(back_up(), testing::HasSubstr("Eine zweite Kopie"));
+    EXPECT_FALSE(std::filesystem::is_empty(folder));
+    EXPECT_NE(text_at(stored(), "gobd.last_backup_confirmed"), "");
 }
 
 #ifdef __linux__

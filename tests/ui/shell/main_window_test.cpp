@@ -12,6 +12,7 @@
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
 #include "ui/shell/window_test.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QLabel>
@@ -212,6 +213,33 @@ TEST_F(MainWindow, GoesBackToWhereTheUserCameFrom)
     EXPECT_TRUE(window_->navigation().go_back());
     EXPECT_EQ(current_tab(), "Dashboard");
     EXPECT_FALSE(window_->select_tab("📝 Editor"));
+}
+
+TEST_F(MainWindow, ADoubleClickHitsNothingOnThePageThatItOpens)
+{
+    open();
+    auto* below = new QPushButton("RC", dynamic_cast<QWidget*>(&editor()));
+    window_->new_invoice("INVOICE", false);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return below->isVisible(); }));
+    int clicks = 0;
+    QObject::connect(below, &QPushButton::clicked, [&] { ++clicks; });
+    window_->select_tab("Dashboard");
+    QCursor::setPos(below->mapToGlobal(below->rect().center()));
+    window_->new_invoice("INVOICE", false);
+    QTest::mouseDClick(below, Qt::LeftButton);
+    EXPECT_EQ(clicks, 0);
+    QTest::qWait(QApplication::doubleClickInterval() + 50);
+    QTest::mouseClick(below, Qt::LeftButton);
+    EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(MainWindow, SavesWhereTheUserSavedLast)
+{
+    open();
+    const auto folder = to_qt(data_.scratch());
+    remember_save_folder(folder + "/Angebot.pdf");
+    EXPECT_EQ(window_->resolve_default_export_dir({}), folder);
+    EXPECT_EQ(window_->resolve_default_export_dir("/named/by/caller"), "/named/by/caller");
 }
 
 TEST_F(MainWindow, AsksBeforeUnsavedWorkIsLost)

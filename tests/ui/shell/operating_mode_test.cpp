@@ -226,6 +226,32 @@ TEST(WriteGuard, RefusesWithItsReason)
     }
 }
 
+TEST(WriteGuard, OffersTheRightToWhoeverMayHaveIt)
+{
+    const auto reader = log_in(load(SHARED_TEAM), "editor");
+    auto free = reader;
+    free.shared_db_lock_info = Json::object();
+    auto silent = reader;
+    silent.shared_db_lock_holder = LockHolder::silent;
+    auto gone = reader;
+    gone.shared_db_answers = false;
+
+    const std::pair<RuntimeMode, std::optional<MultiUserAction>> cases[] = {
+        {reader, MultiUserAction::request_write_access},
+        {free, MultiUserAction::request_write_access},
+        {silent, std::nullopt},
+        {log_in(silent, "admin"), MultiUserAction::force_write_access},
+        {log_in(free, "viewer"), std::nullopt},
+        {gone, std::nullopt},
+    };
+    for (const auto& [state, action] : cases) {
+        const auto refusal = refuse_write(state, "Kunde speichern");
+        ASSERT_TRUE(refusal);
+        EXPECT_EQ(refusal->way_out ? std::optional(refusal->way_out->action) : std::nullopt, action)
+            << refusal->text;
+    }
+}
+
 TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
 {
     auto reader = log_in(load(SHARED_TEAM), "editor");

@@ -75,6 +75,19 @@ TEST(ListRows, SortsNumbersThenDatesThenTextsThenEmptyCells)
     EXPECT_EQ(shown(rows).front(), "10");
 }
 
+TEST(ListRows, FindsAnAmountAsPeopleWriteIt)
+{
+    ListRows rows(std::vector<ColumnDef>{{.id = "a", .label = "A"}});
+    rows.set_data(cells({"6500.51 EUR", "6500,51 m", "-142.80 EUR", "12.03.2026"}));
+    const std::pair<const char*, std::vector<Json>> cases[] = {{"6500,51", {"6500.51 EUR", "6500,51 m"}},
+        {"6.500,51 eur", {"6500.51 EUR"}}, {"6500.51", {"6500.51 EUR"}}, {"-142,8", {"-142.80 EUR"}},
+        {"12.03", {"12.03.2026"}}, {"65.00,51", {}}};
+    for (const auto& [search, found] : cases) {
+        rows.refresh(search);
+        EXPECT_EQ(shown(rows), found) << search;
+    }
+}
+
 TEST(ListRows, SearchesVisibleColumnsOnly)
 {
     ListRows rows({{.id = "a", .label = "A"}, {.id = "b", .label = "B"}});

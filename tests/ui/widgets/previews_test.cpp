@@ -53,6 +53,8 @@ TEST_F(Previews, APdfShowsItsPagesAndStaysFree)
     canvas.load_pdf(path);
     EXPECT_EQ(canvas.page_count(), 3);
     EXPECT_NEAR(canvas.zoom(), 600.0 / 595, 0.03);
+    canvas.zoom_in();
+    EXPECT_EQ(child<QLabel>(canvas, "zoom")->text(), QString("Zoom: %1%").arg(int(canvas.zoom() * 100)));
     for (int step = 0; step < 20; ++step)
         canvas.zoom_in();
     EXPECT_EQ(canvas.zoom(), 3.0);

@@ -90,6 +90,28 @@ TEST_F(WorkflowRows, MarkWhatExistsBesideEachDocument)
     }
 }
 
+TEST_F(WorkflowRows, ACancelledInvoiceSaysSoAndKeepsItsStatus)
+{
+    const auto issue = [&](const char* number, const char* variant, const char* names) {
+        Json invoice = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
+            {"doc", {{"document_number", number}}},
+            {"invoice", {{"invoice_variant", variant}, {"preceding_number", names}}},
+            {"amounts", {{"total_gross", 142.8}}}};
+        repository_.save_document_snapshot(invoice);
+    };
+    issue("RE-1", "STANDARD", "");
+    issue("ST-1", "CANCELLATION_INVOICE", "RE-1");
+    const database::SQLiteStore store(repository_.db_path());
+    const auto stock = read_stock(repository_, &store);
+    const auto rows = build_rows(
+        keep_fitting(stock.documents, {.archive = {.status = {"FINAL"}}}), stock.marks, stock.invoices);
+    ASSERT_EQ(rows.size(), 2u);
+    for (const Json& row : rows)
+        EXPECT_EQ(text_at(row, "status"), text_at(row, "id") == "RE-1" ? "Storniert" : "Final");
+    EXPECT_THAT(numbers({.amount_to = -142.8}), ElementsAre("ST-1")) << "as the list shows it";
+    EXPECT_THAT(numbers({.amount_from = 142.8}), ElementsAre("RE-1"));
+}
+
 TEST_F(WorkflowRows, ACancellationNamesTheInvoiceThatItCancels)
 {
     auto cancellation = test::sample_invoice();

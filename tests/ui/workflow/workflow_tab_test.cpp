@@ -135,6 +135,16 @@ protected:
 
 }
 
+TEST_F(Workflow, NothingIsAttachedToTheFormerDocument)
+{
+    const auto* add = child<QPushButton>(tab_, "add_attachment");
+    select("RE-1");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return add->isEnabled(); }));
+    select("AN-1");
+    EXPECT_FALSE(add->isEnabled()) << "it is still being read";
+    EXPECT_TRUE(QTest::qWaitFor([&] { return add->isEnabled(); }));
+}
+
 TEST_F(Workflow, FindsADraftAndOpensItInTheEditor)
 {
     QTest::keyClicks(child<QLineEdit>(tab_, "filter_search"), "re-1");
@@ -261,6 +271,20 @@ TEST_F(Workflow, ADueSeriesIsDraftedPastOneThatFails)
     press("draft_due_series");
     EXPECT_EQ(stored_status("INVOICE", "RE-1-01"), "DRAFT");
     EXPECT_EQ(text_at(editor_.opened, "doc.document_number"), "RE-1-01");
+}
+
+TEST_F(Workflow, TheBannerGoesWhenNoSeriesIsDueAnyMore)
+{
+    sales::Series series(*window_.repositories().repo());
+    Json template_row = {{"source_doc_id", "RE-1"}, {"start_date", "2026-01-01"}};
+    series.upsert_series_template(template_row);
+    child<QPushButton>(tab_, "reload")->click();
+    auto* banner = child(tab_, "series_banner");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return banner->isVisible(); }));
+    template_row["active"] = 0;
+    series.upsert_series_template(template_row);
+    press("draft_due_series");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !banner->isVisible(); }));
 }
 
 TEST_F(Workflow, ShowsTheInvoicesOfOneCustomerAndTheWayBack)

@@ -153,6 +153,14 @@ QWidget* AttachmentsCard::make_text(size_t index, const char* key, const QString
             shown_ = items;
             section_.changed();
         }));
+    if (std::string_view(key) == "uri") // without a scheme it would be a file of this PC
+        connect(field, &QLineEdit::editingFinished, this, guarded("einvoice.attachment_address", [field] {
+            const auto typed = field->text().trimmed();
+            if (typed.isEmpty() || typed.contains("://"))
+                return;
+            field->setText("https://" + typed);
+            emit field->textEdited(field->text());
+        }));
     return field;
 }
 

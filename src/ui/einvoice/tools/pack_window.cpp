@@ -35,6 +35,11 @@ QString with_code(const PackError& error)
     return "error_code: " + to_qt(error.code) + "\n" + to_qt(error.what());
 }
 
+QString id_line(const PackInfo& pack)
+{
+    return "\nID: …" + to_qt(short_pack_id(pack.pack_id));
+}
+
 template <class Act>
 QPushButton* add_button(QBoxLayout* row, QWidget* window, const char* name, const QString& text, Act act)
 {
@@ -140,15 +145,19 @@ QWidget* ZugferdPackManagerWindow::build_foot()
 
 void ZugferdPackManagerWindow::refresh()
 {
-    installed_->clear();
     std::optional<PackInfo> active;
     std::vector<PackInfo> packs;
     std::string also_needed;
-    run_with_progress(this, "Profilpakete werden geprüft...", [&] {
-        packs = packs_.list_installed_packs();
-        active = packs_.get_active_pack();
-        also_needed = pdf::missing_verapdf();
-    });
+    try {
+        run_with_progress(this, "Profilpakete werden geprüft...", [&] {
+            packs = packs_.list_installed_packs();
+            active = packs_.get_active_pack();
+            also_needed = pdf::missing_verapdf();
+        });
+    } catch (const std::exception& error) {
+        return result_->setPlainText("Fehler beim Laden: " + to_qt(error.what()));
+    }
+    installed_->clear();
     for (const auto& pack : packs)
         installed_->addItem(to_qt(pack_label(pack)), to_qt(pack.pack_id));
     if (packs.empty())
@@ -172,8 +181,14 @@ PackInfo ZugferdPackManagerWindow::activate(const std::string& pack_id)
 {
     PackInfo pack;
     run_with_progress(this, "Profilpaket wird geprüft...", [&] { pack = packs_.activate_pack(pack_id); });
-    refresh();
     return pack;
+}
+
+// The lists follow, and say so themselves when they can't.
+void ZugferdPackManagerWindow::show_result(const QString& text)
+{
+    result_->setPlainText(text);
+    refresh();
 }
 
 void ZugferdPackManagerWindow::activate_selected()
@@ -183,7 +198,7 @@ void ZugferdPackManagerWindow::activate_selected()
         return notify_warning("ZUGFeRD", "Bitte zuerst ein installiertes Pack auswählen.", this);
     try {
         const auto summary = to_qt(pack_summary(activate(id)));
-        result_->setPlainText("Aktiv gesetzt.\n\n" + summary);
+        show_result("Aktiv gesetzt.\n\n" + summary);
         notify_info("Pack aktiv", summary, this);
     } catch (const std::exception& error) {
         notify_error("Aktivierung fehlgeschlagen",
@@ -207,9 +222,8 @@ void ZugferdPackManagerWindow::install(const std::filesystem::path& pack_zip)
         PackInfo pack;
         run_with_progress(
             this, "Profilpaket wird installiert...", [&] { pack = packs_.install_pack(pack_zip); });
-        refresh();
         const auto label = to_qt(pack_label(pack));
-        result_->setPlainText("ProfilePack installiert.\n\n" + label);
+        show_result("ProfilePack installiert.\n\n" + label + id_line(pack));
         notify_info("ProfilePack installiert", label, this);
     } catch (const PackError& error) {
         notify_error("Install fehlgeschlagen",
@@ -240,9 +254,7 @@ void ZugferdPackManagerWindow::import_package(const std::filesystem::path& infop
                     .arg(pack.profile_count),
                 this, {NoticeKind::info, "Aktiv setzen", "Später"}))
             activate(pack.pack_id);
-        else
-            refresh();
-        result_->setPlainText("Import abgeschlossen.\n\n" + label + "\npack_file="
+        show_result("Import abgeschlossen.\n\n" + label + id_line(pack) + "\npack_file="
             + to_qt(imported.pack_file.filename()) + "\nordner=" + to_qt(imported.pack_file.parent_path()));
         notify_info("Import abgeschlossen", "Offizielles Infopaket wurde offline verarbeitet.", this);
     } catch (const PackError& error) {

@@ -28,6 +28,7 @@ private:
     QWidget* build_foot();
 
     void refresh();
+    void show_result(const QString& text);
     void activate_selected();
     void choose_package();
     void choose_pack();

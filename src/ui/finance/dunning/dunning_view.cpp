@@ -62,8 +62,8 @@ DunningView::DunningView(AppContext& app, QWidget* parent)
     row->setContentsMargins(0, 0, 0, 0);
     row->addWidget(new ListPanes(list_, build_panel()));
     list_->on_select = [this](const std::vector<Json>& rows) { select(rows); };
-    list_->on_filters_changed = [this](const FilterState& filters, const std::string&) {
-        mode_ = dunning_mode_from(as_text(filters.at("filter_mode")));
+    list_->set_filter("filter_mode", dunning_mode_text(finance::DunningMode::candidates));
+    list_->on_filters_changed = [this](const FilterState&, const std::string&) {
         reload();
         return true;
     };
@@ -125,17 +125,17 @@ QWidget* DunningView::make_tools()
 
 void DunningView::enter_at(const FinanceTarget& target)
 {
+    // Who is asked for need not be a candidate.
+    if (target.names_something())
+        list_->set_choices_aside({{"filter_mode",
+            dunning_mode_text(target.filter == FinanceFilter::waiting ? finance::DunningMode::candidates
+                                                                      : finance::DunningMode::all)}});
+    else
+        list_->take_choices_back();
     target_ = target;
     filter_->setText(contact_filter_text(target.customer_number, text_or(target.contact_name, "Kunde")));
     warn_of_missing_number("Finanzen / Mahnwesen", target, this);
-    // The invoice that is asked for need not be a candidate.
-    const bool wants_invoice = !target.invoice_id.empty() || !target.invoice_number.empty();
-    if (wants_invoice || target.filter == FinanceFilter::waiting) {
-        mode_ = wants_invoice ? finance::DunningMode::all : finance::DunningMode::candidates;
-        list_->set_filter("filter_mode", dunning_mode_text(mode_));
-    }
-    if (wants_invoice) {
-        list_->set_search_text({});
+    if (!target.invoice_id.empty() || !target.invoice_number.empty()) {
         list_->clear_selection(); // until the invoice is there, nothing is done with the former one
         select({});
     }
@@ -149,7 +149,9 @@ void DunningView::reload()
     if (!store || !repository)
         return;
     list_reader_.ask(
-        [store, repository, filter = finance::DunningFilter{mode_, target_.customer_number}] {
+        [store, repository,
+            filter = finance::DunningFilter{dunning_mode_from(as_text(list_->get_filters()["filter_mode"])),
+                target_.customer_number}] {
             Listing listing;
             listing.items = finance::list_dunning_items(
                 *store, *repository, finance::read_dunning_settings().days(), filter);

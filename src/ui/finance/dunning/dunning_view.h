@@ -58,7 +58,6 @@ private:
     std::vector<QPushButton*> commands_;
     QLabel* filter_;
 
-    finance::DunningMode mode_ = finance::DunningMode::candidates;
     std::vector<finance::DunningItem> items_;
     std::string selected_;
     std::string last_letter_;

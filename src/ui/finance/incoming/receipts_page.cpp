@@ -94,7 +94,7 @@ ReceiptsPage::ReceiptsPage(AppContext& app, ReceiptsMode mode, QWidget* parent)
     list_->on_select = [this](const std::vector<Json>& rows) { select(rows); };
     list_->on_double_click = [this](const Json&) {
         if (selected_)
-            commands_.open_file(Receipt(*selected_));
+            look_at(Receipt(*selected_), &ReceiptCommands::open_file);
     };
     list_->set_filter_fn([this](const Json& row) {
         return target_.vendor_number.empty()
@@ -103,6 +103,8 @@ ReceiptsPage::ReceiptsPage(AppContext& app, ReceiptsMode mode, QWidget* parent)
     });
     if (mode == ReceiptsMode::inbox)
         list_->set_filter("finance_code", einvoice::PENDING_ACCEPTANCE);
+    arrival_.setSingleShot(true);
+    connect(&arrival_, &QTimer::timeout, this, guarded("receipts.arrival", [this] { arrive(); }));
     show_selected();
 }
 
@@ -221,23 +223,17 @@ QWidget* ReceiptsPage::build_payments()
     return box;
 }
 
-void ReceiptsPage::enter()
-{
-    // What a jump has filtered goes, what the user has chosen stays.
-    if (target_.filter == FinanceFilter::waiting)
-        list_->set_filter(mode_ == ReceiptsMode::inbox ? "review" : "unlinked", false);
-    target_ = {};
-    vendor_filter_->clear();
-    reload();
-}
-
 void ReceiptsPage::enter_at(const FinanceTarget& target)
 {
+    if (!target.names_something())
+        list_->take_choices_back();
+    else if (target.filter == FinanceFilter::waiting)
+        list_->set_choices_aside({{"unlinked", true}});
+    else
+        list_->set_choices_aside();
     target_ = target;
     if (!target.document_id.empty())
         clear_selection();
-    if (target.filter == FinanceFilter::waiting)
-        list_->set_filter(mode_ == ReceiptsMode::inbox ? "review" : "unlinked", true);
     vendor_filter_->setText(
         contact_filter_text(target.vendor_number, text_or(target.contact_name, "Lieferant")));
     reload();
@@ -253,10 +249,8 @@ void ReceiptsPage::on_received_document_changed(const std::string&)
 
 void ReceiptsPage::on_runtime_repo_rebind()
 {
-    target_ = {};
     show_listing({});
-    if (isVisible())
-        reload();
+    enter();
 }
 
 // The editor asks as it does when the user closes it.
@@ -267,27 +261,41 @@ bool ReceiptsPage::confirm_leaving(const QString&)
 
 void ReceiptsPage::apply_navigation_payload(const NavigationPayload& payload)
 {
+    arrival_.stop();
     const auto action = text_at(payload, "action");
     const bool no_xml = action.ends_with("inbox_no_xml");
-    if (no_xml || action.ends_with("inbox_review")) {
-        list_->set_filter("finance_code", einvoice::PENDING_ACCEPTANCE);
-        list_->set_filter("validation_code", no_xml ? "NO_XML_ATTACHMENT" : "");
-        list_->set_filter("source_type", "");
-        list_->set_filter("review", false);
-        list_->set_search_text({});
-    }
+    if (no_xml || action.ends_with("inbox_review"))
+        list_->set_choices_aside({{"finance_code", einvoice::PENDING_ACCEPTANCE},
+            {"validation_code", no_xml ? "NO_XML_ATTACHMENT" : ""}});
     target_ = {.document_id = trimmed_at(payload, "incoming_id")};
     if (!target_.document_id.empty())
         clear_selection();
     reload();
 }
 
-// The tab "Finanzen" says when its pages are entered, the inbox finds out by itself.
+// The tab "Finanzen" says when its pages are entered, the inbox finds out by itself. Who is sent there, or
+// back, gets his payload first.
 void ReceiptsPage::showEvent(QShowEvent* event)
 {
     FinancePage::showEvent(event);
     if (mode_ == ReceiptsMode::inbox && !event->spontaneous())
+        arrival_.start(0);
+}
+
+void ReceiptsPage::arrive()
+{
+    if (std::exchange(looks_in_, std::nullopt) == app_.visit())
         reload();
+    else
+        enter();
+}
+
+// A look at a document is no way out of the list.
+void ReceiptsPage::look_at(const Receipt& receipt, void (ReceiptCommands::*show)(const Receipt&))
+{
+    (commands_.*show)(receipt);
+    if (!isVisible())
+        looks_in_ = app_.visit();
 }
 
 void ReceiptsPage::reload()
@@ -324,8 +332,11 @@ void ReceiptsPage::follow_target()
 {
     const auto id = std::exchange(target_.document_id, {});
     const auto step = std::exchange(target_.step, FinanceStep::none);
-    if (id.empty() || !may_leave(id, this)
-        || !list_->reveal([&](const Json& row) { return text_at(row, "id") == id; }))
+    if (id.empty() || !may_leave(id, this))
+        return;
+    const auto fits = [&](const Json& row) { return text_at(row, "id") == id; };
+    // Who comes back to the inbox keeps his list, even when the document has left it.
+    if (!(mode_ == ReceiptsMode::inbox ? list_->select_where(fits) : list_->reveal(fits)))
         return;
     const auto receipt = *find(id);
     if (step == FinanceStep::edit_document)
@@ -477,8 +488,11 @@ void ReceiptsPage::show_menu()
     const auto command = [this](void (ReceiptCommands::*run)(const Receipt&)) {
         return [this, run](const Receipt& each) { (commands_.*run)(each); };
     };
+    const auto look = [this](void (ReceiptCommands::*show)(const Receipt&)) {
+        return [this, show](const Receipt& each) { look_at(each, show); };
+    };
     const bool has_vendor = !trimmed_at(receipt.document, "vendor_number").empty();
-    add("Vorschau / Öffnen", true, command(&ReceiptCommands::open_file));
+    add("Vorschau / Öffnen", true, look(&ReceiptCommands::open_file));
     add("Historie", true, command(&ReceiptCommands::show_history));
     add("Lieferant öffnen", has_vendor, command(&ReceiptCommands::open_vendor));
     add("Als neuen Lieferanten übernehmen", can_make_vendor_, command(&ReceiptCommands::make_vendor));
@@ -489,7 +503,7 @@ void ReceiptsPage::show_menu()
         command(&ReceiptCommands::copy_from_payment));
     if (mode_ == ReceiptsMode::inbox) {
         menu.addSeparator();
-        add("Im Detail prüfen", true, command(&ReceiptCommands::open_in_einvoices));
+        add("Im Detail prüfen", true, look(&ReceiptCommands::open_in_einvoices));
         add("Löschen", einvoice::refusal_to_delete(receipt.document, receipt.gate).empty(),
             [this](const Receipt& each) { commands_.remove(each); });
     }

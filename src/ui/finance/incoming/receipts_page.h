@@ -6,6 +6,7 @@
 #include "ui/finance/incoming/receipt_commands.h"
 
 #include <QPointer>
+#include <QTimer>
 
 class QLabel;
 class QPushButton;
@@ -30,7 +31,7 @@ class ReceiptsPage final : public FinancePage,
 public:
     ReceiptsPage(AppContext& app, ReceiptsMode mode, QWidget* parent = nullptr);
 
-    void enter() override;
+    void enter() override { enter_at({}); }
     void enter_at(const FinanceTarget& target) override;
     void on_received_document_changed(const std::string& id) override;
     void on_runtime_repo_rebind() override;
@@ -47,6 +48,9 @@ private:
     QWidget* build_decision();
     QWidget* build_payments();
     QPushButton* add_button(QLayout* row, QPushButton* button, std::function<void()> run);
+
+    void arrive();
+    void look_at(const finance::Receipt& receipt, void (ReceiptCommands::*show)(const finance::Receipt&));
 
     void reload();
     struct Listing {
@@ -78,6 +82,8 @@ private:
     ReceiptsMode mode_;
     ReceiptCommands commands_;
     FinanceTarget target_; // the vendor holds until the next entry, the document until it is selected
+    QTimer arrival_; // the user has come by himself, unless a payload follows
+    std::optional<int> looks_in_; // the visit in which a document was opened from the list
     std::vector<finance::Receipt> receipts_;
     std::optional<finance::Receipt> selected_;
     bool can_make_vendor_ = false;

@@ -22,6 +22,7 @@ constexpr Status STATUSES[] = {
 };
 
 constexpr const char* DRAFT = "Entwurf";
+constexpr const char* CANCELLED = "Storniert";
 
 // Nobody owes it yet.
 bool is_draft(const Json& row)
@@ -32,6 +33,23 @@ bool is_draft(const Json& row)
 const Status& find(PaymentStatus status)
 {
     return *std::ranges::find(STATUSES, status, &Status::status);
+}
+
+// Settled, though nobody has paid.
+bool is_cancelled(const finance::OpenItem& item)
+{
+    return item.payment.is_cancelled && item.payment.status == PaymentStatus::paid;
+}
+
+// The entries of the filter that find it: what is overdue is also open, or paid in part.
+Json filters_of(const finance::OpenItem& item)
+{
+    if (item.is_draft)
+        return DRAFT;
+    if (!item.is_overdue())
+        return payment_status_text(item.payment.status);
+    const auto besides = item.payment.is_partly_paid() ? PaymentStatus::partial : PaymentStatus::open;
+    return Json::array({payment_status_text(item.payment.status), payment_status_text(besides)});
 }
 
 ColumnDef money_column(const char* id, const char* label, const char* raw)
@@ -52,7 +70,9 @@ std::vector<ColumnDef> open_item_columns()
 {
     ColumnDef status{.id = "status_display", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) {
-        return is_draft(row) ? Tone::quiet : find(PaymentStatus(as_int(get(row, "status")))).tone;
+        return is_draft(row) || flag_at(row, "is_cancelled")
+            ? Tone::quiet
+            : find(PaymentStatus(as_int(get(row, "status")))).tone;
     };
     auto allocated = money_column("allocated", "Bezahlt", "allocated_raw");
     allocated.mark
@@ -66,7 +86,7 @@ std::vector<ColumnDef> open_item_columns()
 
 std::vector<FilterDef> open_item_filters()
 {
-    FilterDef status{.id = "status_display", .label = "Status:", .values = {{"", "Alle"}}};
+    FilterDef status{.id = "filter_status", .label = "Status:", .values = {{"", "Alle"}}};
     for (const auto& entry : STATUSES)
         status.values.push_back({entry.text, entry.text});
     status.values.push_back({DRAFT, DRAFT});
@@ -83,9 +103,13 @@ std::vector<Json> open_item_rows(std::span<const finance::OpenItem> items)
         rows.push_back({{"id", item.id}, {"number", item.number}, {"customer", item.customer},
             {"amount", money_text(amount, item.currency)}, {"amount_raw", amount},
             {"due_date", item.due_date}, {"is_draft", item.is_draft},
-            {"status", static_cast<int>(item.payment.status)},
-            {"status_display", item.is_draft ? DRAFT : payment_status_text(item.payment.status)},
-            {"allocated", money_text(allocated, item.currency)}, {"allocated_raw", allocated}});
+            {"status", static_cast<int>(item.payment.status)}, {"is_cancelled", is_cancelled(item)},
+            {"status_display",
+                item.is_draft            ? DRAFT
+                    : is_cancelled(item) ? CANCELLED
+                                         : payment_status_text(item.payment.status)},
+            {"filter_status", filters_of(item)}, {"allocated", money_text(allocated, item.currency)},
+            {"allocated_raw", allocated}});
     }
     return rows;
 }

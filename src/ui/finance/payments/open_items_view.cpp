@@ -106,6 +106,10 @@ QWidget* OpenItemsView::make_tools()
 
 void OpenItemsView::enter_at(const FinanceTarget& target)
 {
+    if (target.names_something())
+        list_->set_choices_aside();
+    else
+        list_->take_choices_back();
     target_ = target;
     filter_->setText(contact_filter_text(target.customer_number, text_or(target.contact_name, "Kunde")));
     warn_of_missing_number("Finanzen / Offene Posten", target, this);

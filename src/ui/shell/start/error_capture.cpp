@@ -114,6 +114,12 @@ void log_environment()
 
 }
 
+void capture_failed_start() noexcept
+{
+    if (!logs_folder.empty())
+        write_trace("crash_last.log", uncaught_exception_text());
+}
+
 void install_error_capture()
 {
     if (default_terminate)

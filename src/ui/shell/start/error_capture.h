@@ -7,4 +7,6 @@ namespace orvedo::ui {
 // fails: where the folder cannot be written the program runs without.
 void install_error_capture();
 
+// Keeps the exception that is being handled in `crash_last.log` too: the program ends by it.
+void capture_failed_start() noexcept;
 }

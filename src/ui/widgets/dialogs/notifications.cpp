@@ -295,7 +295,9 @@ void toast(const QString& message, NoticeKind kind, QWidget* parent, int duratio
         return;
     recover_visibility(root);
 
-    auto* window = named(new QWidget(root, Qt::ToolTip | Qt::FramelessWindowHint), "toast");
+    // It lies over the header, whose buttons stay in reach.
+    auto* window = named(
+        new QWidget(root, Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowTransparentForInput), "toast");
     window->setAttribute(Qt::WA_TranslucentBackground);
     window->setAttribute(Qt::WA_ShowWithoutActivating);
     auto* frame = new QFrame;

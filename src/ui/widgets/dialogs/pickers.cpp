@@ -1,5 +1,8 @@
 #include "ui/widgets/dialogs/pickers.h"
 
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/time.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
@@ -18,6 +21,9 @@ namespace orvedo::ui {
 
 namespace {
 
+const Logger LOG("pickers");
+
+constexpr Setting<std::string> LAST_SAVE_FOLDER{"ui.last_save_folder"};
 constexpr int FIRST_YEAR = 1970;
 constexpr int LAST_YEAR = 2100;
 constexpr int YEARS_AROUND = 20;
@@ -166,10 +172,29 @@ std::optional<QString> pick_date(
     return dialog.result_text();
 }
 
+QString last_save_folder()
+{
+    const auto folder = to_qt(SettingsStore(get_config_path()).get(LAST_SAVE_FOLDER));
+    return !folder.isEmpty() && QDir(folder).exists() ? folder : QString();
+}
+
+void remember_save_folder(const QString& file)
+{
+    const auto folder = QFileInfo(file).absolutePath();
+    try {
+        if (!file.isEmpty() && folder != last_save_folder())
+            SettingsStore(get_config_path()).set(LAST_SAVE_FOLDER, from_qt(folder));
+    } catch (const std::exception& error) { // the file itself can be saved all the same
+        LOG.warning("Ordner nicht gemerkt: {}", error.what());
+    }
+}
+
 QString ask_save_file(QWidget* parent, const FileQuestion& question)
 {
-    const auto typed
-        = QFileDialog::getSaveFileName(parent, question.title, question.proposal, question.filter);
+    // A proposal that is only a name stands in the last folder.
+    const auto typed = QFileDialog::getSaveFileName(
+        parent, question.title, QDir(last_save_folder()).filePath(question.proposal), question.filter);
+    remember_save_folder(typed);
     if (typed.isEmpty() || typed.endsWith(question.suffix, Qt::CaseInsensitive))
         return typed;
     const QFileInfo file(typed + question.suffix);

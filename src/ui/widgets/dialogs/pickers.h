@@ -22,6 +22,11 @@ struct FileQuestion {
 // another file than the name that was typed.
 QString ask_save_file(QWidget* parent, const FileQuestion& question);
 
+// The folder of the file that the user saved last, also in an earlier run; empty when it is gone.
+QString last_save_folder();
+// For save dialogs that are not asked by `ask_save_file`.
+void remember_save_folder(const QString& file);
+
 struct OptionQuestion {
     QString title;
     QString prompt;

@@ -1,6 +1,7 @@
 #include "ui/widgets/dialogs/window_prompt.h"
 
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QFileDialog>
@@ -33,6 +34,7 @@ std::optional<std::filesystem::path> WindowPrompt::choose_save_file(
     const auto chosen = QFileDialog::getSaveFileName(parent_, to_qt(title), to_qt(suggestion), to_qt(filter));
     if (chosen.isEmpty())
         return {};
+    remember_save_folder(chosen);
     return path_from_qt(chosen);
 }
 

@@ -5,6 +5,7 @@
 #include "ui/widgets/lists/column_dialog.h"
 #include "ui/widgets/lists/filter_bar.h"
 #include "ui/widgets/lists/list_table.h"
+#include "ui/widgets/lists/own_choices.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -29,6 +30,8 @@ namespace orvedo::ui {
 namespace {
 
 const Logger LOG("document_list_view");
+
+constexpr const char* SEARCH = "search"; // among the filters that a jump sets aside
 
 // Holds the table as high as its rows need: only whole rows show.
 class WholeRows final : public QWidget {
@@ -85,6 +88,7 @@ struct DocumentListView::Parts {
     QLineEdit* search = nullptr;
     QLabel* status = nullptr;
     FilterBar* filters = nullptr;
+    OwnChoices own_choices;
     QTimer search_timer;
     QTimer select_timer; // brings several changes of the selection to the owner as one
     std::string refresh_time;
@@ -422,15 +426,41 @@ bool DocumentListView::reveal(const std::function<bool(const Json& row)>& fits)
 {
     if (select_where(fits))
         return true;
-    drop_filters();
+    set_choices_aside();
+    refresh();
     return select_where(fits);
 }
 
-void DocumentListView::drop_filters()
+FilterState DocumentListView::choices() const
 {
-    for (const auto& [id, value] : get_filters())
-        set_filter(id, value.is_boolean() ? Json(false) : Json(""));
-    set_search_text({});
+    auto choices = get_filters();
+    choices[SEARCH] = search_text().isEmpty() ? Json() : Json(from_qt(search_text()));
+    return choices;
+}
+
+void DocumentListView::show_choices(const FilterState& choices)
+{
+    for (const auto& [id, value] : choices)
+        if (id != SEARCH)
+            set_filter(id, value);
+        else if (parts_->search)
+            parts_->search->setText(to_qt(as_text(value)));
+}
+
+void DocumentListView::set_choices_aside(const FilterState& wanted)
+{
+    const auto now = choices();
+    auto shown = wanted;
+    for (const auto& [id, value] : now)
+        shown.try_emplace(id, value.is_boolean() ? Json(false) : id == SEARCH ? Json() : Json(""));
+    show_choices(shown);
+    parts_->own_choices.set_aside(now, std::move(shown));
+}
+
+void DocumentListView::take_choices_back()
+{
+    if (parts_->own_choices.are_aside())
+        show_choices(parts_->own_choices.take_back(choices()));
 }
 
 void DocumentListView::clear_selection()

@@ -75,7 +75,7 @@ public:
     void select_by_index(int index);
     // The same with the first shown row that fits; false when none does.
     bool select_where(const std::function<bool(const Json& row)>& fits);
-    // The same with a row that the user's search and filters may hide: they are then dropped.
+    // The same with a row that the user's search and filters may hide: they are then set aside.
     bool reveal(const std::function<bool(const Json& row)>& fits);
     void clear_selection();
 
@@ -84,8 +84,10 @@ public:
     void set_filter(const std::string& id, const Json& value);
     QString search_text() const;
     void set_search_text(const QString& text);
-    // Both search and filters of the user.
-    void drop_filters();
+    // A jump finds the list free, or filtered by `wanted`. Search and filters of the user wait until he comes
+    // by himself. Both count from the next `refresh`.
+    void set_choices_aside(const FilterState& wanted = {});
+    void take_choices_back();
     void focus_search();
 
     ColumnLayout get_column_layout() const;
@@ -106,6 +108,8 @@ private:
     void connect_table();
     void open_selected();
     void take_filters(const std::string& changed);
+    FilterState choices() const;
+    void show_choices(const FilterState& choices);
     void refresh_after(const std::function<void()>& change);
     void redisplay(const std::function<void()>& change, bool keep_selection = true);
     void select_sources(std::vector<size_t> sources);

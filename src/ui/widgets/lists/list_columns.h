@@ -35,7 +35,8 @@ struct FilterChoice {
     std::string label;
 };
 
-// One control of the filter bar. It compares the member `id` of each row with the chosen value.
+// One control of the filter bar. It compares the member `id` of each row with the chosen value; a row that
+// several entries find has an array there.
 struct FilterDef {
     enum class Kind { dropdown, checkbox };
 

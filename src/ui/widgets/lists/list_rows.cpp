@@ -1,6 +1,7 @@
 #include "ui/widgets/lists/list_rows.h"
 
 #include "foundation/json_access.h"
+#include "foundation/matching.h"
 #include "foundation/text.h"
 #include "foundation/worker_queue.h"
 #include "ui/widgets/lists/sort_key.h"
@@ -30,7 +31,23 @@ bool imposes_nothing(const Json& value)
 struct ActiveFilter {
     const std::string& id;
     std::string text;
+
+    bool fits(const Json& value) const
+    {
+        return value.is_array() ? std::ranges::any_of(value, [&](const Json& each) { return fits(each); })
+                                : list_text(value) == text;
+    }
 };
+
+// "6.500,51" as lists write it: "6500.51". Nothing when the text begins with no such amount.
+std::string as_listed_amount(const std::string& text)
+{
+    static const std::regex AMOUNT(R"(^(-?)(\d{1,3}(?:\.\d{3})+|\d+),(\d{0,2}(?!\d).*)$)");
+    std::smatch parts;
+    if (!matches(text, parts, AMOUNT))
+        return {};
+    return parts[1].str() + replace_all(parts[2].str(), ".", "") + '.' + parts[3].str();
+}
 
 std::vector<ActiveFilter> active_filters(const FilterState& filters)
 {
@@ -197,6 +214,7 @@ void ListRows::fetch_page(const std::string& search_text)
 void ListRows::filter_rows(const std::string& search_text)
 {
     const std::string needle = to_lower(search_text);
+    const std::string amount = as_listed_amount(needle);
     const std::vector<ActiveFilter> filters = active_filters(filters_);
     const std::vector<std::string>* texts = needle.empty() ? nullptr : &search_texts();
     const auto passes = [&](size_t index) {
@@ -204,10 +222,11 @@ void ListRows::filter_rows(const std::string& search_text)
         if (filter_fn_ && !filter_fn_(row))
             return false;
         for (const ActiveFilter& filter : filters) {
-            if (list_text(get(row, filter.id)) != filter.text)
+            if (!filter.fits(get(row, filter.id)))
                 return false;
         }
-        return !texts || (*texts)[index].find(needle) != std::string::npos;
+        return !texts || (*texts)[index].find(needle) != std::string::npos
+            || (!amount.empty() && (*texts)[index].find(amount) != std::string::npos);
     };
 
     std::vector<size_t> shown;

@@ -21,6 +21,7 @@
 #include <QTimer>
 #include <QWheelEvent>
 #include <algorithm>
+#include <cmath>
 
 namespace orvedo::ui {
 
@@ -251,7 +252,7 @@ void PdfPreviewCanvas::set_zoom(double zoom)
     if (page_count() < 1)
         return;
     pages_->set_zoom(std::clamp(zoom, SMALLEST_ZOOM, LARGEST_ZOOM));
-    toolbar_->show_zoom(pages_->zoom(), false);
+    toolbar_->show_zoom(std::floor(pages_->zoom() * 100) / 100, false);
 }
 
 void PdfPreviewCanvas::zoom_fit()

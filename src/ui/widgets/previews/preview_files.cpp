@@ -3,6 +3,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/binding_context.h"
 #include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "platform/file.h"
@@ -53,12 +54,18 @@ void look_up(PreviewFiles& files, const std::string& entity_id, const std::strin
     }
 }
 
-// A scan that lies in its place without being registered.
+// A scan that lies in its place without being registered: beside the bound database, else among the files of
+// this PC. A checkout has its own.
 fs::path unregistered_image(const std::string& entity_id)
 {
     const std::string place = sales::artifact_rel_path(entity_id, sales::KIND_INCOMING_IMAGE_RAW, "");
-    const auto path = resolve_inside(sales::active_artifacts_root(), place);
-    return path && is_file(*path) ? *path : fs::path();
+    std::vector<fs::path> roots{sales::active_artifacts_root()};
+    if (get_operating_mode() != TEAM_CHECKOUT_MODE)
+        roots.push_back(get_data_dir() / "artifacts");
+    for (const auto& root : roots)
+        if (const auto path = resolve_inside(root, place); path && is_file(*path))
+            return *path;
+    return {};
 }
 
 }

@@ -9,6 +9,7 @@
 
 #include <QComboBox>
 #include <QListWidget>
+#include <QPlainTextEdit>
 #include <QTextEdit>
 
 namespace orvedo::ui {
@@ -72,6 +73,7 @@ TEST_F(ToolWindows, TheOfficialPackageBecomesTheActivePack)
     EXPECT_NE(said.find("Dieses Pack jetzt aktiv setzen?"), std::string::npos) << said;
     EXPECT_EQ(child<QLabel>(window, "pack_status")->text(), "Pack aktiv");
     EXPECT_EQ(child<QComboBox>(window, "installed_packs")->count(), 1);
+    EXPECT_TRUE(child<QPlainTextEdit>(window, "pack_result")->toPlainText().contains("\nID: …"));
 
     make_zip({{"readme.txt", "x"}});
     const auto refusal = accept_messages([&] { window.import_package(zip_); });

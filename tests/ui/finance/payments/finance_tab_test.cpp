@@ -88,7 +88,7 @@ TEST_F(Finance, AJumpFindsItsInvoiceEachTime)
     finance_.open({.view = FinanceView::open_items, .invoice_number = "RE-1"});
     EXPECT_EQ(window_.current_tab(), "Finanzen");
     EXPECT_TRUE(selects(items, "RE-1"));
-    items.set_filter("status_display", "Bezahlt");
+    items.set_filter("filter_status", "Bezahlt");
     items.set_search_text("nirgends");
     EXPECT_EQ(items.shown_count(), 0);
     finance_.open({.view = FinanceView::open_items, .invoice_id = "RE-2"});
@@ -185,7 +185,35 @@ TEST_F(Finance, AJumpShowsWhatTheDashboardHasCounted)
     finance_.open({.view = FinanceView::matching, .filter = FinanceFilter::waiting});
     EXPECT_TRUE(shows(list("queue"), 2));
     finance_.open({.view = FinanceView::matching});
-    EXPECT_TRUE(shows(list("queue"), 3));
+    EXPECT_TRUE(shows(list("queue"), 0)) << "it names nothing: the user finds his own filter";
+}
+
+TEST_F(Finance, OverdueInvoicesAreOpenOrPartlyPaidToo)
+{
+    const finance::BankLinks links(*window_.repositories().repo());
+    links.create_bank_tx_link(book(50), "RE-2", 50);
+    save("RE-3", "K-2", 300);
+    Json cancellation
+        = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}}, {"doc", {{"document_number", "ST-3"}}},
+            {"invoice", {{"invoice_variant", "CANCELLATION_INVOICE"}, {"preceding_number", "RE-3"}}},
+            {"buyer", {{"name", "Sandkamp"}, {"customer_number", "K-2"}}},
+            {"amounts", {{"total_gross", -300}, {"payable", -300}}}};
+    window_.repositories().sales_repo()->save_document_snapshot(cancellation);
+    finance_.open({.view = FinanceView::open_items});
+    auto& items = list("open_items");
+    ASSERT_TRUE(shows(items, 3));
+    const std::map<std::string, std::vector<std::string>> wanted
+        = {{"Offen", {"RE-1 Überfällig"}}, {"Teilbezahlt", {"RE-2 Überfällig"}},
+            {"Überfällig", {"RE-1 Überfällig", "RE-2 Überfällig"}}, {"Bezahlt", {"RE-3 Storniert"}}};
+    for (const auto& [status, expected] : wanted) {
+        items.set_filter("filter_status", status);
+        items.refresh();
+        std::vector<std::string> shown;
+        for (const auto& row : items.get_all_filtered())
+            shown.push_back(text_at(row, "number") + " " + text_at(row, "status_display"));
+        std::ranges::sort(shown);
+        EXPECT_EQ(shown, expected) << status;
+    }
 }
 
 TEST_F(Finance, ListsTheBookingsOfTheFirstAccount)

@@ -7,6 +7,12 @@
 
 namespace orvedo::ui {
 
+namespace {
+
+constexpr const char* ACCOUNT = "account";
+
+}
+
 AccountBox::AccountBox(QWidget* parent) : QComboBox(parent)
 {
     setObjectName("bank_account");
@@ -24,15 +30,28 @@ void AccountBox::show_accounts(const AccountChoice& choice)
         addItem(to_qt(account.name), QVariant::fromValue(account.id));
     if (choice.accounts.empty())
         addItem("Kein Profil");
-    setCurrentIndex(std::max(0, findData(QVariant::fromValue(choice.chosen))));
+    choose(choice.chosen);
 }
 
-void AccountBox::choose_all()
+void AccountBox::choose(long long account)
 {
     const QSignalBlocker quiet(this);
+    setCurrentIndex(std::max(0, findData(QVariant::fromValue(account))));
+}
+
+void AccountBox::set_choice_aside()
+{
+    const auto own = account();
     if (findData(QVariant::fromValue(ALL_ACCOUNTS)) < 0)
         addItem("Alle Konten", QVariant::fromValue(ALL_ACCOUNTS));
-    setCurrentIndex(findData(QVariant::fromValue(ALL_ACCOUNTS)));
+    choose(ALL_ACCOUNTS);
+    own_.set_aside({{ACCOUNT, own}}, {{ACCOUNT, ALL_ACCOUNTS}});
+}
+
+void AccountBox::take_choice_back()
+{
+    if (own_.are_aside())
+        choose(own_.take_back({{ACCOUNT, account()}})[ACCOUNT].get<long long>());
 }
 
 QSize AccountBox::sizeHint() const

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ui/finance/payments/feed/bank_accounts.h"
+#include "ui/widgets/lists/own_choices.h"
 
 #include <QComboBox>
 
@@ -13,10 +14,16 @@ public:
 
     void show_accounts(const AccountChoice& choice);
     long long account() const; // 0 while there is none
-    // Until the user chooses one.
-    void choose_all();
+    // For a jump: the user's own account waits until he comes by himself.
+    void set_choice_aside();
+    void take_choice_back();
 
     QSize sizeHint() const override;
+
+private:
+    void choose(long long account);
+
+    OwnChoices own_;
 };
 
 }

@@ -5,6 +5,7 @@
 #include "ui/finance/payments/feed/import_texts.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -106,12 +107,10 @@ bool import_statement(AppContext& app, long long account, StatementFormat format
 void save_sample_statement(AppContext& app, QWidget* parent)
 {
     const auto suggestion = QDir(app.resolve_default_export_dir()).filePath("beispiel_bankimport.csv");
-    auto path = QFileDialog::getSaveFileName(
-        parent, "Beispiel-CSV speichern", suggestion, "CSV-Dateien (*.csv);;Alle Dateien (*.*)");
+    const auto path
+        = ask_save_file(parent, {"Beispiel-CSV speichern", suggestion, "CSV-Dateien (*.csv)", ".csv"});
     if (path.isEmpty())
         return;
-    if (QFileInfo(path).suffix().isEmpty())
-        path += ".csv";
     try {
         platform::write_file_atomic(path_from_qt(path), sample_statement_csv());
     } catch (const std::exception& error) {

@@ -102,4 +102,16 @@ void CandidateLists::clear_selection()
         list->clear_selection();
 }
 
+void CandidateLists::set_choices_aside()
+{
+    for (auto* list : lists_)
+        list->set_choices_aside();
+}
+
+void CandidateLists::take_choices_back()
+{
+    for (auto* list : lists_)
+        list->take_choices_back();
+}
+
 }

@@ -26,6 +26,9 @@ public:
     // Also when search hides it; false when it is no candidate.
     bool select(const std::string& target_type, const std::string& id, const std::string& number = {});
     void clear_selection();
+    // As each list does it.
+    void set_choices_aside();
+    void take_choices_back();
 
     std::vector<DocumentListView*> lists() const { return {lists_, lists_ + 2}; }
 

@@ -2,6 +2,7 @@
 
 #include "finance/bank/bank_terms.h"
 #include "finance/bank/bank_transactions.h"
+#include "finance/matching/match_score.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "ui/contracts/contacts_access.h"
@@ -171,14 +172,18 @@ QWidget* MatchingView::make_tools()
 
 void MatchingView::enter_at(const FinanceTarget& target)
 {
-    // The user's own choice stays, but a jump must not end at an empty list.
+    if (target.names_something()) {
+        account_->set_choice_aside();
+        queue_->set_choices_aside();
+        candidates_->set_choices_aside();
+    } else {
+        account_->take_choice_back();
+        queue_->take_choices_back();
+        candidates_->take_choices_back();
+    }
     const bool wants_waiting = target.filter == FinanceFilter::waiting;
     const bool wants_document
         = !target.document_id.empty() || !target.invoice_id.empty() || !target.invoice_number.empty();
-    if (wants_waiting || wants_document || !target.vendor_number.empty())
-        queue_->drop_filters();
-    if (wants_waiting)
-        account_->choose_all();
     target_ = target;
     named_.clear();
     if (wants_document) { // until it is there, nothing is done with the former pair
@@ -422,7 +427,7 @@ QString MatchingView::reverse_matches() const
     for (const auto& [payment, proposal] : matches | std::views::take(MOST_REVERSE_MATCHES))
         text += fmt::format("\n- TX {} | {} | {} | {}% | {}", payment->id, payment->booking_date,
             money_text(payment->amount, payment->currency), proposal->confidence,
-            text_or(join(proposal->reason_codes, ", "), "ohne Grundtext"));
+            text_or(finance::match_reasons_text(proposal->reason_codes), "ohne Grundtext"));
     return to_qt(text);
 }
 

@@ -1,5 +1,7 @@
 #include "ui/finance/payments/matching/proposal_cards.h"
 
+#include "finance/bank/bank_terms.h"
+#include "finance/matching/match_score.h"
 #include "foundation/text.h"
 #include "ui/finance/payments/feed/feed_rows.h"
 #include "ui/widgets/look/controls.h"
@@ -88,7 +90,10 @@ void ProposalCards::show_proposals(
         column->setSpacing(GAP_SMALL);
         auto* head = new FlowLayout(nullptr, GAP_CARD);
         head->addWidget(make_score(proposal.confidence));
-        head->addWidget(make_label(to_qt("Typ: " + proposal.target_type), TextRole::muted));
+        head->addWidget(
+            make_label(finance::is_incoming_bank_link_target_type(proposal.target_type) ? "Typ: Eingangsbeleg"
+                                                                                        : "Typ: Rechnung",
+                TextRole::muted));
         head->addWidget(make_label(to_qt("Ref: " + proposal.invoice_number), TextRole::section_title));
         column->addLayout(head);
         auto* row = new QHBoxLayout;
@@ -96,7 +101,8 @@ void ProposalCards::show_proposals(
         auto* texts = new QVBoxLayout;
         texts->setSpacing(GAP_SMALL);
         texts->addWidget(make_label(to_qt("Betrag: " + money_text(proposal.invoice_amount, currency))));
-        auto* reason = make_label(to_qt("Grund: " + join(proposal.reason_codes, ", ")), TextRole::caption);
+        auto* reason = make_label(
+            to_qt("Grund: " + finance::match_reasons_text(proposal.reason_codes)), TextRole::caption);
         reason->setWordWrap(true);
         texts->addWidget(reason);
         row->addLayout(texts, 1);
