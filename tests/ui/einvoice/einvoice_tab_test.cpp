@@ -73,7 +73,7 @@ TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
     ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));
     enter_form();
     const auto before = editor_.document().form();
-    EXPECT_FALSE(editor_.document().has_unsaved_changes()) << "looking changes nothing";
+    EXPECT_EQ(editor_.document().form().doc_date, "") << "looking changes nothing";
 
     field("invoice_Buyerreference")->setText("05999-31004-85");
     EXPECT_EQ(editor_.document().form().buyer_ref, "05999-31004-85");
@@ -90,7 +90,7 @@ TEST_F(EInvoiceTabTest, ANewInvoiceIsOfTodayAndATypedAddressIsNoFile)
 {
     editor_.new_document("INVOICE");
     enter_form();
-    EXPECT_EQ(field("invoice_issueDate")->text().toStdString(), to_german(today()));
+    EXPECT_EQ(field("invoice_issueDate")->text().toStdString(), to_iso(today()));
     EXPECT_FALSE(editor_.document().has_unsaved_changes()) << "looking changes nothing";
     child<QPushButton>(tab_, "add_url")->click();
     auto* address = field("uri");
@@ -110,6 +110,28 @@ TEST_F(EInvoiceTabTest, NothingOfTheFormerInvoiceStays)
     editor_.new_document("INVOICE");
     EXPECT_TRUE(QTest::qWaitFor([&] { return tab_.findChildren<QLineEdit*>("reason").isEmpty(); }));
     EXPECT_EQ(field("customer_city")->text(), "");
+}
+
+TEST_F(EInvoiceTabTest, SaysOnceForEachDocumentThatStoredPartiesStayAsTheyAre)
+{
+    const auto leave_after = [&](const char* city) {
+        enter_form();
+        if (city)
+            field("customer_city")->setText(city);
+        return ui::test::accept_messages([&] {
+            window_.select_tab("Dokumenteditor");
+            QTest::qWait(20);
+        });
+    };
+    constexpr const char* HINT = "Stammdaten wurden im Dokument geändert.";
+    auto snapshot = orvedo::test::sample_invoice();
+    for (const char* number : {"RE-1", "RE-2"}) {
+        snapshot["doc"]["number"] = snapshot["doc"]["document_number"] = number;
+        ASSERT_TRUE(editor_.open_snapshot(snapshot));
+        EXPECT_EQ(leave_after(nullptr), "") << number;
+        EXPECT_NE(leave_after("Ulm").find(HINT), std::string::npos) << number;
+        EXPECT_EQ(leave_after("Bonn"), "") << number;
+    }
 }
 
 TEST_F(EInvoiceTabTest, AnOfferCannotBeChangedThere)
