@@ -27,7 +27,8 @@ struct InvoicePayment {
     Decimal bank_fees; // of returned payments, which `amount` contains
     bool is_cancelled = false; // by another invoice
 
-    Decimal open() const { return amount > allocated ? amount - allocated : Decimal(); }
+    // Nothing once it counts as paid, though a cent may be missing.
+    Decimal open() const { return status == PaymentStatus::paid ? Decimal() : amount - allocated; }
     bool is_partly_paid() const; // overdue or not
 };
 using InvoicePayments = std::unordered_map<std::string, InvoicePayment>; // by document id

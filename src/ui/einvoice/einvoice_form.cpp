@@ -66,6 +66,14 @@ QString title_of(const FormChoices& choices)
     return "XRechnung " + to_qt(version_in(einvoice::get_validator_info().xrechnung_version)) + " - Formular";
 }
 
+bool is_typed_over(const sales::PartyForms& parties)
+{
+    const auto differs = [](const auto& form, const auto& filled) {
+        return !filled.database.name.empty() && form != filled.database;
+    };
+    return differs(parties.buyer, parties.filled_buyer) || differs(parties.company, parties.filled_company);
+}
+
 struct LogNames {
     const char* step;
     const char* source;
@@ -349,13 +357,7 @@ void EInvoiceForm::hideEvent(QHideEvent* event)
 // Buyer or seller were typed over here. The stored ones stay as they are.
 void EInvoiceForm::remind_of_stored_parties()
 {
-    const auto is_typed_over = [](const auto& form, const auto& filled) {
-        return !filled.database.name.empty() && form != filled.database;
-    };
-    const auto& parties = known_parties_;
-    if (isVisible() || !window()->isVisible() || reminder_ != Reminder::due
-        || !(is_typed_over(parties.buyer, parties.filled_buyer)
-            || is_typed_over(parties.company, parties.filled_company)))
+    if (isVisible() || !window()->isVisible() || reminder_ != Reminder::due || !is_typed_over(known_parties_))
         return;
     reminder_ = Reminder::given;
     notify_info("Hinweis",
@@ -379,7 +381,7 @@ void EInvoiceForm::document_changed()
     const bool is_new = open_ != before || form != known_form_ || parties != known_parties_;
     if (is_new) {
         const bool is_same = open_ == before && form.current_doc_id == known_form_.current_doc_id;
-        if (form.doc_number != known_form_.doc_number)
+        if (!is_typed_over(parties)) // as in each document that has just been opened
             reminder_ = Reminder::none;
         known_form_ = form;
         known_parties_ = parties;

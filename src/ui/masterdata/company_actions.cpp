@@ -359,21 +359,22 @@ void CompanyActions::save_to_database()
         const bool is_changed = !stored || company != *stored;
         if (is_changed)
             companies.upsert_company(company);
-        // The next choice of a preset would bring the former data back.
-        auto before = filled.presets;
+        // The next choice of a preset would bring the former data back. One of them may have been saved
+        // first: the others still need what is new to the database.
+        auto before = filled.database;
         auto now = forms_.company;
-        if (stored && !has_name(*stored, filled.database.name)) { // another one was replaced as a whole
+        if (stored && (shows_document(forms_) || !has_name(*stored, before.name))) {
             before = sales::form_from_company(*stored);
-            now = whole;
+            now = *form;
         } else if (shows_document(forms_) && today) {
             before = today->form;
-            now = filled.typed_on(before, PartySource::presets, now);
+            now = whole;
         }
         const bool is_renamed = !stored && has_new_name(trimmed(before.name), name);
         const bool is_in_preset = update_presets(is_renamed ? before.name : name, before, now);
         show_stored(companies.find_company(key_of(company)).value(), is_in_preset);
         tab_.tell_lists_changed();
-        notify_info("In DB gespeichert",
+        notify_info(is_changed ? "In DB gespeichert" : "Nicht gespeichert",
             is_changed ? "Firma '" + to_qt(name) + "' in Datenbank gespeichert."
                        : unchanged_text(to_qt(name)),
             &tab_);
@@ -429,16 +430,17 @@ void CompanyActions::show_stored(const parties::Company& stored, bool is_in_pres
 // start shows must have the new one. False when it is another company.
 bool CompanyActions::has_new_name(const std::string& former, const std::string& name)
 {
+    if (former.empty() || equals_ignoring_case(former, name))
+        return false;
     const bool is_start_profile = start_profile_.name() == former && !presets_.find({.name = former});
     const bool is_in_presets = std::ranges::any_of(presets_.entries(), [&](const auto& entry) {
         const auto preset = presets_.find(entry.key);
         return preset && has_name(sales::company_from_preset(*preset), former);
     });
-    if (former.empty() || !(is_start_profile || is_in_presets)
+    if (!(is_start_profile || is_in_presets)
         || !notify_confirm("Neuer Name?",
             to_qt("Heißt „" + former + "“ jetzt „" + name
-                + "“?\n\nDann stehen die neuen Angaben auch im Preset und nach dem nächsten Start im "
-                  "Formular."),
+                + "“?\n\nMit „Ja“ gilt der neue Name auch im Preset und nach dem nächsten Start."),
             &tab_, {.loses_data = true}))
         return false;
     if (is_start_profile)

@@ -32,6 +32,8 @@ TEST_F(OpenItemsTest, AnInvoiceIsPaidToTheCent)
         if (paid > 0)
             pay(id, paid);
         EXPECT_EQ(status(id), expected) << paid << " of " << amount;
+        EXPECT_EQ(items_.find(id)->payment.open().is_zero(), status(id) == "PAID")
+            << paid << " of " << amount;
     }
 }
 

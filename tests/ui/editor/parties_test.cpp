@@ -354,6 +354,9 @@ TEST_F(AnyOrderOfSaving, StoresTheOneFieldThatWasTyped)
         ASSERT_EQ(phones(), typed + typed) << round;
         ASSERT_EQ(presets().find("Alte Str."), std::string::npos) << round;
         ASSERT_EQ(stored("phone"), before) << round;
+        editor_->new_document("INVOICE"); // perhaps with another preset of the company
+        const auto company = editor_->document().parties().company;
+        ASSERT_EQ(company.street + company.phone, "Neue Str." + typed) << round;
     }
     std::set<std::string> accounts;
     for (const auto& preset : read_suppliers())

@@ -124,13 +124,19 @@ TEST_F(EInvoiceTabTest, SaysOnceForEachDocumentThatStoredPartiesStayAsTheyAre)
         });
     };
     constexpr const char* HINT = "Stammdaten wurden im Dokument geändert.";
-    auto snapshot = orvedo::test::sample_invoice();
-    for (const char* number : {"RE-1", "RE-2"}) {
-        snapshot["doc"]["number"] = snapshot["doc"]["document_number"] = number;
-        ASSERT_TRUE(editor_.open_snapshot(snapshot));
-        EXPECT_EQ(leave_after(nullptr), "") << number;
-        EXPECT_NE(leave_after("Ulm").find(HINT), std::string::npos) << number;
-        EXPECT_EQ(leave_after("Bonn"), "") << number;
+    for (const bool is_stored : {true, true, false, false}) {
+        if (is_stored) {
+            ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));
+        } else {
+            editor_.new_document("INVOICE"); // still without a number
+            auto parties = editor_.document().parties();
+            fill_buyer(parties, {.name = "Weber"});
+            editor_.document().set_parties(parties);
+        }
+        EXPECT_EQ(leave_after(nullptr), "") << is_stored;
+        EXPECT_NE(leave_after("Ulm").find(HINT), std::string::npos) << is_stored;
+        editor_.document().change_form([](sales::EditorForm& form) { form.doc_number = "RE-9"; });
+        EXPECT_EQ(leave_after("Bonn"), "") << is_stored;
     }
 }
 

@@ -240,6 +240,25 @@ TEST_F(MasterData, TakesACustomerByKeyboardAlone)
     EXPECT_EQ(parties::Customers(*app_.store).find_customer("K-7")->name, "Holtmoor");
 }
 
+TEST_F(MasterData, SavesTheCodeThatIsStillBeingTyped)
+{
+    type("f_name", "Nordhell");
+    tab_->show();
+    tab_->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(tab_.get()));
+    tab_->show_company_form();
+    auto* country = child<QComboBox>(*tab_, "f_country_code");
+    country->setFocus();
+    country->lineEdit()->setText("Österreich");
+    answers_ = {{"message_ok"}};
+    QObject waiting;
+    wait_for_dialog(&waiting);
+    QTest::keyClick(country, Qt::Key_S, Qt::ControlModifier);
+    const auto saved = parties::Companies(*app_.store).find_company({.name = "Nordhell"});
+    ASSERT_TRUE(saved);
+    EXPECT_EQ(saved->country_code, "AT");
+}
+
 TEST_F(MasterData, KeepsWhatAColleagueHasChangedMeanwhile)
 {
     parties::Customers customers(*app_.store);
@@ -705,7 +724,10 @@ TEST_F(MasterData, ANewAccountReachesEachPresetThatHadTheFormerOne)
 TEST_F(MasterData, ARenamedCompanyIsThereAfterTheNextStart)
 {
     parties::Companies companies(*app_.store);
-    companies.upsert_company({.name = "Nord GmbH", .city = "Kiel"});
+    write_suppliers({{{"name", "Nord GmbH"}, {"city", "Kiel"}}});
+    open();
+    press("save_company", {{"message_ok"}}); // for the first time: nothing to ask
+    write_suppliers({});
     for (const bool has_preset : {false, true}) {
         if (has_preset)
             write_suppliers({{{"profile_name", "Standard"}, {"name", "Nord KG"}, {"city", "Kiel"}}});
