@@ -5,11 +5,22 @@
 #include "sales/document/lifecycle.h"
 #include "ui/contracts/open_document.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QApplication>
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::ui {
+
+bool confirm_leaving_tabs(const AppContext& app, const QString& action_name)
+{
+    if (const auto* field = QApplication::focusWidget())
+        finish_typing(*field->window());
+    return std::ranges::all_of(
+        app.neighbours<UnsavedWork>(), [&](UnsavedWork* tab) { return tab->confirm_leaving(action_name); });
+}
 
 Answer ask_about_changes(const OpenDocument& document, const QString& action_name, QWidget* window)
 {

@@ -2,8 +2,6 @@
 
 #include "ui/contracts/app_context.h"
 
-#include <algorithm>
-
 namespace orvedo::ui {
 
 // A tab that holds typed work of its own beside the open document.
@@ -14,11 +12,8 @@ public:
     virtual bool confirm_leaving(const QString& action_name) = 0;
 };
 
-inline bool confirm_leaving_tabs(const AppContext& app, const QString& action_name)
-{
-    return std::ranges::all_of(
-        app.neighbours<UnsavedWork>(), [&](UnsavedWork* tab) { return tab->confirm_leaving(action_name); });
-}
+// Before the open document is left. What is still being typed becomes part of it.
+bool confirm_leaving_tabs(const AppContext& app, const QString& action_name);
 
 class OpenDocument;
 enum class Answer;
