@@ -22,6 +22,9 @@ struct Advice {
 // The first that fits.
 constexpr Advice ADVICE[] = {
     {"BT-129-VALUE", ". Bitte eine Menge eintragen oder die Position löschen."},
+    {"BT-1", ". Bitte im Dokumenteditor eintragen."},
+    {"BT-2", ". Bitte im Dokumenteditor unter „Dokumentdatum“ eintragen."},
+    {"BT-5", ". Bitte im Dokumenteditor unter „Währung“ wählen."},
     {"BT-9", ". Bitte „Fällig am“ eintragen."},
     {"BT-10", ". Bitte unter „Stammdaten“ eintragen."},
     {"BT-20", ". Bitte im Dokumenteditor unter „Zahlung“ eintragen."},

@@ -5,11 +5,28 @@
 #include "sales/document/lifecycle.h"
 #include "ui/contracts/open_document.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QApplication>
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::ui {
+
+bool confirm_leaving_tabs(const AppContext& app, const QString& action_name, bool of_document)
+{
+    if (const auto* field = QApplication::focusWidget())
+        finish_typing(*field->window());
+    return std::ranges::all_of(app.neighbours<UnsavedWork>(), [&](UnsavedWork* tab) {
+        return tab->is_of_document() != of_document || tab->confirm_leaving(action_name);
+    });
+}
+
+bool confirm_leaving_database(AppContext& app, const QString& action_name)
+{
+    return confirm_leaving_tabs(app, action_name, false) && app.confirm_discard_if_needed(action_name);
+}
 
 Answer ask_about_changes(const OpenDocument& document, const QString& action_name, QWidget* window)
 {

@@ -2,8 +2,6 @@
 
 #include "ui/contracts/app_context.h"
 
-#include <algorithm>
-
 namespace orvedo::ui {
 
 // A tab that holds typed work of its own beside the open document.
@@ -17,18 +15,10 @@ public:
     virtual bool is_of_document() const { return false; }
 };
 
-inline bool confirm_leaving_tabs(const AppContext& app, const QString& action_name, bool of_document)
-{
-    return std::ranges::all_of(app.neighbours<UnsavedWork>(), [&](UnsavedWork* tab) {
-        return tab->is_of_document() != of_document || tab->confirm_leaving(action_name);
-    });
-}
-
+// Asks those tabs, of the open document or all others. What is still being typed counts.
+bool confirm_leaving_tabs(const AppContext& app, const QString& action_name, bool of_document);
 // Before another database is bound or this one is replaced: all that is typed belongs to it.
-inline bool confirm_leaving_database(AppContext& app, const QString& action_name)
-{
-    return confirm_leaving_tabs(app, action_name, false) && app.confirm_discard_if_needed(action_name);
-}
+bool confirm_leaving_database(AppContext& app, const QString& action_name);
 
 class OpenDocument;
 enum class Answer;

@@ -1,4 +1,5 @@
 #include "database/store.h"
+#include "einvoice/mapping/document_mapping.h"
 #include "einvoice/outgoing/additions.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
@@ -50,9 +51,8 @@ protected:
     QLineEdit* field(const char* name) const { return child<QLineEdit>(tab_, name); }
 
     // As it stays: only its e-invoice fields can be changed.
-    void open_final_invoice()
+    void open_final_invoice(Json snapshot = orvedo::test::sample_invoice())
     {
-        auto snapshot = orvedo::test::sample_invoice();
         snapshot["doc"]["status"] = "FINAL";
         window_.repositories().sales_repo()->save_document_snapshot(snapshot, {"INVOICE", ""});
         const auto stored = window_.repositories().sales_repo()->load_document("INVOICE", number());
@@ -140,6 +140,19 @@ TEST_F(EInvoiceTabTest, SaysOnceForEachDocumentThatStoredPartiesStayAsTheyAre)
     }
 }
 
+TEST_F(EInvoiceTabTest, TheCodeThatIsStillBeingTypedBelongsToTheOpenInvoice)
+{
+    ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));
+    enter_form();
+    window_.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window_));
+    auto* currency = child<QComboBox>(tab_, "invoice_currency");
+    currency->setFocus();
+    currency->lineEdit()->setText("chf");
+    EXPECT_NE(ui::test::accept_messages([&] { window_.confirm_discard_if_needed("Neues Dokument"); }), "");
+    EXPECT_EQ(editor_.document().form().currency, "CHF");
+}
+
 TEST_F(EInvoiceTabTest, AnOfferCannotBeChangedThere)
 {
     editor_.new_document("OFFER");
@@ -168,6 +181,27 @@ TEST_F(EInvoiceTabTest, AFinalInvoiceTakesOnlyWhatItsEInvoiceNeeds)
     EXPECT_TRUE(QTest::qWaitFor([&] { return !shows_reference(); }));
     ASSERT_TRUE(editor_.open_snapshot(*stored));
     EXPECT_TRUE(QTest::qWaitFor(shows_reference));
+}
+
+TEST_F(EInvoiceTabTest, AFinalInvoiceShowsItsReferenceAndTakesTheBuyersMail)
+{
+    auto snapshot = orvedo::test::sample_invoice();
+    snapshot["reference"]["buyer_reference"] = snapshot["invoice"]["buyer_reference"] = "";
+    snapshot["buyer"].update({{"email", "info@kunde.example"}, {"contact_email", ""}});
+    open_final_invoice(snapshot);
+    enter_form();
+    const auto written = [&] {
+        return einvoice::map_document(einvoice::with_additions(editor_.document().build_document().snapshot,
+            einvoice::EInvoiceAdditions(*window_.repositories().repo()).load(number())));
+    };
+    EXPECT_TRUE(QTest::qWaitFor([&] {
+        return field("invoice_Buyerreference")->placeholderText()
+            == to_qt("ohne Eingabe: " + written().buyer_reference);
+    })) << field("invoice_Buyerreference")->placeholderText().toStdString();
+    EXPECT_EQ(field("customer_email")->text(), "info@kunde.example");
+    field("customer_email")->setText("einkauf@kunde.example");
+    child<QPushButton>(tab_, "save_form")->click();
+    EXPECT_EQ(written().buyer.email, "einkauf@kunde.example");
 }
 
 TEST_F(EInvoiceTabTest, AsksBeforeWhatWasTypedForAFinalInvoiceIsLost)
