@@ -348,10 +348,10 @@ void CompanyActions::save_to_database()
     tab_.attempt("Firma konnte nicht in DB gespeichert werden:\n", [this] {
         Companies companies(*tab_.store());
         const auto& filled = forms_.filled_company;
-        const auto name = trimmed(forms_.company.name);
         const auto today = company_today(forms_);
-        const auto stored = companies.find_company({{}, forms_.active_company_profile_id, name, {}});
         const auto whole = filled.whole(forms_.company, today);
+        const auto name = trimmed(whole.name); // an old document may show a former one
+        const auto stored = companies.find_company({{}, forms_.active_company_profile_id, name, {}});
         const auto form = stored ? typed_on_stored(*stored, whole) : whole;
         if (!form)
             return;

@@ -749,6 +749,22 @@ TEST_F(MasterData, ARenamedCompanyIsThereAfterTheNextStart)
     EXPECT_EQ(companies.list_companies().size(), 4u);
 }
 
+TEST_F(MasterData, ADocumentFromBeforeTheNewNameReplacesNothing)
+{
+    parties::Companies companies(*app_.store);
+    companies.upsert_company({.name = "Nord GmbH", .iban = "DE2"});
+    write_suppliers({{{"profile_name", "Standard"}, {"name", "Nord GmbH"}, {"iban", "DE7"}}});
+    open();
+    auto document = forms();
+    fill_company(document, {.name = "Nord GbR", .iban = "DE1"});
+    editor_.is_open = true;
+    tab_->set_party_forms(document);
+    press("save_company", {{"message_cancel"}});
+    EXPECT_TRUE(was_told("Es gibt schon eine Firma „Nord GmbH“."));
+    ASSERT_EQ(companies.list_companies().size(), 1u);
+    EXPECT_EQ(companies.get_company()->iban, "DE2");
+}
+
 TEST_F(MasterData, ThePresetOfAReplacedCompanyMixesNoTwoAddresses)
 {
     parties::Companies companies(*app_.store);
