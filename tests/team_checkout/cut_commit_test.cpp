@@ -70,6 +70,20 @@ TEST_F(CutCommit, LaterChangesMeetTheirOwnRows)
         "hier");
 }
 
+// Nothing but their numbers tells them apart.
+TEST_F(CutCommit, TwinsStayTwo)
+{
+    team.there("INSERT INTO customers (name, created_at) VALUES ('Zwilling', ''), ('Zwilling', '')");
+    team.there("INSERT INTO document_allowances (doc_type, doc_id, amount) VALUES ('INVOICE', 'RE-1', 5),"
+               " ('INVOICE', 'RE-1', 5)");
+    acquire();
+    team.here("UPDATE customers SET phone = id");
+    team.here("DELETE FROM document_allowances");
+    commit();
+    EXPECT_EQ(customers_there(), "Zwilling 1,Zwilling 2");
+    EXPECT_EQ(team.value_there("SELECT count(*) FROM document_allowances"), 0);
+}
+
 // The server has restored an older file.
 TEST_F(CutCommit, ALinkWithoutItsPaymentStaysOut)
 {
