@@ -171,6 +171,24 @@ TEST_F(Conflicts, ANewLogoArrivesAfterABrokenConnection)
     EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::nothing_to_commit);
 }
 
+TEST_F(Conflicts, ADeletedDraftThatStaysKeepsTheNewPdfOfTheFirm)
+{
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});
+    team.there("INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at, sha256)"
+               " VALUES ('a', 'v1', 'PDF', 'v1.pdf', '', ?)",
+        {sha256_hex("alt")});
+    test::write_text(share / "artifacts/v1.pdf", "alt");
+    acquire();
+    team.here("DELETE FROM artifacts");
+    team.here("DELETE FROM snapshots");
+    team.there("UPDATE artifacts SET sha256 = ?", {sha256_hex("neu")});
+    test::write_text(share / "artifacts/v1.pdf", "neu");
+    const auto committed = checkout.commit_pending();
+    EXPECT_TRUE(committed.ok) << committed.error;
+    EXPECT_THAT(committed.notes, ElementsAre(HasSubstr("bleibt erhalten")));
+    EXPECT_EQ(test::read_text(share / "artifacts/v1.pdf"), "neu");
+}
+
 TEST_F(Conflicts, FilesAreKnownByTheirContent)
 {
     team.there(SAVE_DOCUMENT, {"v1", "RE-1", "FINAL", "{}"});
