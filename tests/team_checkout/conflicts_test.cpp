@@ -171,6 +171,24 @@ TEST_F(Conflicts, ANewLogoArrivesAfterABrokenConnection)
     EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::nothing_to_commit);
 }
 
+// He has taken over the firm's text by hand meanwhile.
+TEST_F(Conflicts, EndWhenNothingIsLeftToDecide)
+{
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});
+    acquire();
+    team.there(SAVE_DOCUMENT, {"dort", "RE-1", "DRAFT", R"({"texts": "dort"})"});
+    team.here(SAVE_DOCUMENT, {"hier", "RE-1", "DRAFT", R"({"texts": "hier"})"});
+    team.here("INSERT INTO document_attachments (attachment_id, owner_doc_type, owner_doc_id,"
+              " original_filename, rel_path) VALUES ('a', 'INVOICE', 'RE-1', 'plan.pdf', 'plan.pdf')");
+    test::write_text(local() / "document_attachments" / "plan.pdf", "Plan");
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
+    team.here(SAVE_DOCUMENT, {"dort", "RE-1", "DRAFT", R"({"texts": "dort"})"});
+    EXPECT_THAT(checkout.list_conflicts(), testing::IsEmpty());
+    const auto retried = checkout.retry_last_commit();
+    EXPECT_TRUE(retried.ok) << retried.error;
+    EXPECT_EQ(test::read_text(share / "document_attachments" / "plan.pdf"), "Plan");
+}
+
 TEST_F(Conflicts, ADeletedDraftThatStaysKeepsTheNewPdfOfTheFirm)
 {
     team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});
