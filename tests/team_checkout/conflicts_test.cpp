@@ -207,6 +207,23 @@ TEST_F(Conflicts, ADeletedDraftThatStaysKeepsTheNewPdfOfTheFirm)
     EXPECT_EQ(test::read_text(share / "artifacts/v1.pdf"), "neu");
 }
 
+TEST_F(Conflicts, WaitOnWhenACustomerGetsAnotherNumber)
+{
+    team.there("INSERT INTO customers (name, customer_number) VALUES ('Anna', NULL), ('Berta', 'K-1')");
+    acquire();
+    team.there("UPDATE customers SET phone = 'dort'");
+    team.here("UPDATE customers SET phone = 'hier'");
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
+    team.here("UPDATE customers SET customer_number = 'K-9' || id");
+    EXPECT_EQ(checkout.list_conflicts().size(), 2u);
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
+    EXPECT_EQ(team.value_there("SELECT group_concat(phone) FROM customers"), "dort,dort");
+    checkout.settle_conflicts({Side::here, Side::here});
+    EXPECT_TRUE(checkout.commit_pending().ok);
+    EXPECT_EQ(team.value_there("SELECT group_concat(customer_number || phone) FROM customers"),
+        "K-91hier,K-92hier");
+}
+
 TEST_F(Conflicts, FilesAreKnownByTheirContent)
 {
     team.there(SAVE_DOCUMENT, {"v1", "RE-1", "FINAL", "{}"});
