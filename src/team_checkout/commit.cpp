@@ -63,9 +63,11 @@ public:
         const auto [known, is_new] = files_.try_emplace(file.domain);
         if (is_new)
             known->second = files_named_in(db_path_, file.domain);
+        // Whoever deletes a file must not take the one that lies in its place by now.
         return std::ranges::any_of(known->second, [&](const KeptFile& needed) {
             return needed.rel_path == file.target_rel_path
-                && (needed.sha256.empty() || file.file_hash.empty() || needed.sha256 == file.file_hash);
+                && (file.op == "delete" || needed.sha256.empty() || file.file_hash.empty()
+                    || needed.sha256 == file.file_hash);
         });
     }
 

@@ -85,7 +85,7 @@ void settle_conflicts(const TeamCheckoutWorkspaceService& workspace, const std::
     const auto waiting = find_waiting(workspace);
     if (waiting.size() != sides.size())
         throw std::runtime_error("Die Arbeitskopie hat sich inzwischen geändert. Bitte entscheiden Sie neu.");
-    if (waiting.empty())
+    if (!workspace.has_working_copy())
         return;
     auto db = database::open_connection(workspace.paths().working_db, database::Access::write);
     SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);

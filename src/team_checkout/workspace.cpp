@@ -371,6 +371,7 @@ void TeamCheckoutWorkspaceService::go_on_after_commit(const std::string& commit_
     note["commit_id"] = commit_id;
     note["changes"] = Json::array();
     write_note(paths_.committing_db, LEFT_OPEN, note);
+    write_note(paths_.committing_db, PICTURES, known_pictures()); // the original alone is kept up to date
     close_for_good(paths_.committing_db);
     platform::replace_file(paths_.committing_db, paths_.pristine_db);
 }

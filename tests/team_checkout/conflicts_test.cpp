@@ -171,6 +171,59 @@ TEST_F(Conflicts, ANewLogoArrivesAfterABrokenConnection)
     EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::nothing_to_commit);
 }
 
+// He has taken over the firm's text by hand meanwhile.
+TEST_F(Conflicts, EndWhenNothingIsLeftToDecide)
+{
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});
+    acquire();
+    team.there(SAVE_DOCUMENT, {"dort", "RE-1", "DRAFT", R"({"texts": "dort"})"});
+    team.here(SAVE_DOCUMENT, {"hier", "RE-1", "DRAFT", R"({"texts": "hier"})"});
+    team.here("INSERT INTO document_attachments (attachment_id, owner_doc_type, owner_doc_id,"
+              " original_filename, rel_path) VALUES ('a', 'INVOICE', 'RE-1', 'plan.pdf', 'plan.pdf')");
+    test::write_text(local() / "document_attachments" / "plan.pdf", "Plan");
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
+    team.here(SAVE_DOCUMENT, {"dort", "RE-1", "DRAFT", R"({"texts": "dort"})"});
+    EXPECT_THAT(checkout.list_conflicts(), testing::IsEmpty());
+    const auto retried = checkout.retry_last_commit();
+    EXPECT_TRUE(retried.ok) << retried.error;
+    EXPECT_EQ(test::read_text(share / "document_attachments" / "plan.pdf"), "Plan");
+}
+
+TEST_F(Conflicts, ADeletedDraftThatStaysKeepsTheNewPdfOfTheFirm)
+{
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});
+    team.there("INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at, sha256)"
+               " VALUES ('a', 'v1', 'PDF', 'v1.pdf', '', ?)",
+        {sha256_hex("alt")});
+    test::write_text(share / "artifacts/v1.pdf", "alt");
+    acquire();
+    team.here("DELETE FROM artifacts");
+    team.here("DELETE FROM snapshots");
+    team.there("UPDATE artifacts SET sha256 = ?", {sha256_hex("neu")});
+    test::write_text(share / "artifacts/v1.pdf", "neu");
+    const auto committed = checkout.commit_pending();
+    EXPECT_TRUE(committed.ok) << committed.error;
+    EXPECT_THAT(committed.notes, ElementsAre(HasSubstr("bleibt erhalten")));
+    EXPECT_EQ(test::read_text(share / "artifacts/v1.pdf"), "neu");
+}
+
+TEST_F(Conflicts, WaitOnWhenACustomerGetsAnotherNumber)
+{
+    team.there("INSERT INTO customers (name, customer_number) VALUES ('Anna', NULL), ('Berta', 'K-1')");
+    acquire();
+    team.there("UPDATE customers SET phone = 'dort'");
+    team.here("UPDATE customers SET phone = 'hier'");
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
+    team.here("UPDATE customers SET customer_number = 'K-9' || id");
+    EXPECT_EQ(checkout.list_conflicts().size(), 2u);
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
+    EXPECT_EQ(team.value_there("SELECT group_concat(phone) FROM customers"), "dort,dort");
+    checkout.settle_conflicts({Side::here, Side::here});
+    EXPECT_TRUE(checkout.commit_pending().ok);
+    EXPECT_EQ(team.value_there("SELECT group_concat(customer_number || phone) FROM customers"),
+        "K-91hier,K-92hier");
+}
+
 TEST_F(Conflicts, FilesAreKnownByTheirContent)
 {
     team.there(SAVE_DOCUMENT, {"v1", "RE-1", "FINAL", "{}"});

@@ -70,6 +70,38 @@ TEST_F(CutCommit, LaterChangesMeetTheirOwnRows)
         "hier");
 }
 
+// Nothing but their numbers tells them apart.
+TEST_F(CutCommit, TwinsStayTwo)
+{
+    team.there("INSERT INTO customers (name, created_at) VALUES ('Zwilling', ''), ('Zwilling', '')");
+    team.there("INSERT INTO document_allowances (doc_type, doc_id, amount) VALUES ('INVOICE', 'RE-1', 5),"
+               " ('INVOICE', 'RE-1', 5)");
+    acquire();
+    team.here("UPDATE customers SET phone = id");
+    team.here("DELETE FROM document_allowances");
+    commit();
+    EXPECT_EQ(customers_there(), "Zwilling 1,Zwilling 2");
+    EXPECT_EQ(team.value_there("SELECT count(*) FROM document_allowances"), 0);
+}
+
+// The laptop's own one has arrived long ago.
+TEST_F(CutCommit, TheFirmsNewLogoStays)
+{
+    const auto logo = std::filesystem::path("assets/logos/Nord.png");
+    team.there("INSERT INTO suppliers (name, logo_path) VALUES ('Nord', 'assets/logos/Nord.png')");
+    test::write_text(team.db_path.parent_path() / logo, "alt");
+    acquire();
+    test::write_text(team.working_db().parent_path() / logo, "von hier");
+    team.here("UPDATE suppliers SET city = 'Ulm'");
+    commit();
+    team.here("UPDATE suppliers SET city = 'Kiel'");
+    EXPECT_TRUE(commit_without_fresh_copy().ok);
+    test::write_text(team.db_path.parent_path() / logo, "von dort");
+    team.here("UPDATE suppliers SET city = 'Trier'");
+    commit();
+    EXPECT_EQ(test::read_text(team.db_path.parent_path() / logo), "von dort");
+}
+
 // The server has restored an older file.
 TEST_F(CutCommit, ALinkWithoutItsPaymentStaysOut)
 {

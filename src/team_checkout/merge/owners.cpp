@@ -28,7 +28,10 @@ std::optional<Record> Owners::record_of(const RowChange& change)
     auto record
         = team_checkout::record_of(change.kind == Kind::remove ? basis_ : copy_, change.table, change.row);
     // Companies have running numbers: two new ones of one number are two.
-    if (record && record->kind == COMPANY && rows_of(basis_, *record).empty())
+    // Known customers who got another number here are who they were.
+    const bool may_be_another
+        = record && (record->kind == COMPANY || (is_party(*record) && change.kind == Kind::update));
+    if (may_be_another && rows_of(basis_, *record).empty())
         record.reset();
     return record;
 }
@@ -36,6 +39,10 @@ std::optional<Record> Owners::record_of(const RowChange& change)
 Record Owners::thing_of(const RowChange& change)
 {
     if (auto record = record_of(change))
+        return std::move(*record);
+    Json former = change.row;
+    former.update(change.before);
+    if (auto record = team_checkout::record_of(basis_, change.table, former); record && is_party(*record))
         return std::move(*record);
     std::vector<std::string> key;
     for (const Json& value : copy_.key_of(change.table, change.row))

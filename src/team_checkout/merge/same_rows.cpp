@@ -7,18 +7,6 @@
 
 namespace orvedo::team_checkout {
 
-namespace {
-
-// Where a row has no key of its own, or none yet, it is known by what it says.
-Json what_it_says(const TableInfo& info, Json row)
-{
-    for (const auto& column : {info.id_column, std::string("updated_at")})
-        row.erase(column);
-    return row;
-}
-
-}
-
 bool has_null(const Json& record)
 {
     return std::ranges::any_of(record, [](const Json& value) { return value.is_null(); });
@@ -38,10 +26,15 @@ Match find_same(TableRows& db, std::string_view table, const Json& row)
     const auto& info = db.info(table);
     if (auto match = find_match(db, table, row))
         return match;
-    if (auto said = what_it_says(info, row); std::ranges::none_of(
+    // Where a row has no key of its own, or none yet, it is known by what it says; of twins, by its number
+    // too.
+    if (std::ranges::none_of(
             info.unique_keys, [&](const auto& columns) { return !has_null(part_of(row, columns)); }))
-        if (auto stored = db.find(table, said); !stored.is_null())
-            return {std::move(said), std::move(stored)};
+        for (Json said = row; const auto& column : {std::string("updated_at"), info.id_column}) {
+            said.erase(column);
+            if (auto stored = db.find(table, said); !stored.is_null())
+                return {std::move(said), std::move(stored)};
+        }
     auto number = part_of(row, {info.id_column});
     auto stored = db.find(table, number);
     const auto came = text_at(row, "created_at");
