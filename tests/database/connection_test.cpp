@@ -6,9 +6,44 @@
 #include "support/app_data.h"
 
 #include <gtest/gtest.h>
+#include <sqlite3.h>
+#include <string_view>
 
 namespace orvedo::database {
 namespace {
+
+// A network drive on which no program can share memory with another: everything below "share".
+class DriveWithoutSharedMemory {
+public:
+    DriveWithoutSharedMemory() : drive_(*usual_)
+    {
+        drive_.zName = "without_shared_memory";
+        drive_.xOpen = open;
+        sqlite3_vfs_register(&drive_, 1);
+    }
+    ~DriveWithoutSharedMemory()
+    {
+        sqlite3_vfs_register(usual_, 1);
+        sqlite3_vfs_unregister(&drive_);
+    }
+
+private:
+    static int open(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* opened)
+    {
+        const int result = usual_->xOpen(usual_, name, file, flags, opened);
+        if (result == SQLITE_OK && (flags & SQLITE_OPEN_MAIN_DB)
+            && std::string_view(name).find("/share/") != std::string_view::npos) {
+            static sqlite3_io_methods methods;
+            methods = *file->pMethods;
+            methods.iVersion = 1;
+            file->pMethods = &methods;
+        }
+        return result;
+    }
+
+    static inline sqlite3_vfs* const usual_ = sqlite3_vfs_find(nullptr);
+    sqlite3_vfs drive_;
+};
 
 class Connection : public testing::Test {
 protected:
@@ -60,6 +95,20 @@ TEST_F(Connection, CopiesWhatOnlyStandsInTheLog)
     copy_database(path, copy);
     EXPECT_EQ(owner_of(copy), "Berta");
     EXPECT_FALSE(std::filesystem::exists(copy.string() + "-wal"));
+}
+
+TEST_F(Connection, CopiesOntoADriveWithoutSharedMemory)
+{
+    const auto path = new_database("a.db", "Anna");
+    const DriveWithoutSharedMemory drive;
+    const auto copy = data_.scratch() / "share" / "copy.db";
+    copy_database(path, copy);
+    EXPECT_EQ(owner_of(copy), "Anna");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(copy.parent_path()), {}), 1);
+
+    test::write_text(path, "no database");
+    EXPECT_THROW(copy_database(path, copy), SQLite::Exception);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(copy.parent_path()), {}), 1);
 }
 
 TEST_F(Connection, CopiesFromAMediumThatCannotBeWritten)

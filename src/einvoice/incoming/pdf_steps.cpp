@@ -84,10 +84,9 @@ void PdfStep::end(const Extraction& extraction)
 void PdfStep::end(const FileCheck& check)
 {
     const bool has_java = platform::find_program("java").has_value();
-    const auto* pdfa_error = !check.pdfa_ok ? "pdfa_not_checked" : *check.pdfa_ok ? "" : "pdfa_failed";
     end(check.has_verdict() && check.status != "RED",
         {{"java_ok", has_java}, {"java_error_hint", has_java ? "" : "java_not_found"},
-            {"pdfa_ok", check.pdfa_ok.value_or(false)}, {"pdfa_error_code", pdfa_error},
+            {"pdfa_ok", check.pdfa_ok.value_or(false)}, {"pdfa_error_code", check.pdfa_error_code},
             {"pdfa_errors_count", check.pdfa_errors}, {"profile", check.profile},
             {"guideline_id", check.specification}, {"xsd_ok", check.xsd_ok},
             {"schematron_ok", check.schematron_ok}, {"failed_asserts", check.failed_asserts},

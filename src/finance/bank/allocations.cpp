@@ -2,6 +2,7 @@
 
 #include "database/rows.h"
 #include "finance/bank/bank_terms.h"
+#include "finance/bank/negligible.h"
 #include "foundation/json_access.h"
 
 #include <cmath>
@@ -9,8 +10,6 @@
 namespace orvedo::finance {
 
 namespace {
-
-constexpr long long TOLERANCE = 1; // cents
 
 constexpr const char* LINKED
     = "SELECT l.target_id, t.currency, substr(t.booking_date, 1, 10), t.amount, l.mapped_amount"
@@ -22,7 +21,7 @@ constexpr const char* LINKED
 long long open_cents(const AmountDue& due, const LinkedMoney& linked)
 {
     const auto open = due.cents < 0 ? linked.cents - due.cents : due.cents - linked.cents;
-    return linked.settles || open <= TOLERANCE ? 0 : open;
+    return linked.settles || is_negligible(open) ? 0 : open;
 }
 
 void LinkedPayments::add(SQLite::Statement& rows)
@@ -32,7 +31,7 @@ void LinkedPayments::add(SQLite::Statement& rows)
         const auto linked = std::llround(std::abs(rows.getColumn(4).getDouble()) * 100);
         payments_[rows.getColumn(0).getString()].push_back(
             {currency_or_euro(rows.getColumn(1).getString()), rows.getColumn(2).getString(),
-                amount < 0 ? -linked : linked, std::abs(amount) <= linked + TOLERANCE});
+                amount < 0 ? -linked : linked, is_negligible(std::abs(amount) - linked)});
     }
 }
 

@@ -3,6 +3,7 @@
 #include "database/audit.h"
 #include "database/store_sql.h"
 #include "finance/bank/dunned_invoice.h"
+#include "finance/bank/negligible.h"
 #include "finance/bank/reminder_sums.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
@@ -53,18 +54,16 @@ bool is_linked(SQLite::Database& db, const PaymentLink& link)
                 .is_null();
 }
 
-constexpr long long TOLERANCE = 1; // cents
-
 bool is_settled(const LinkedMoney& linked, long long due)
 {
-    return linked.settles || std::abs(due - linked.cents) <= TOLERANCE;
+    return linked.settles || is_negligible(std::abs(due - linked.cents));
 }
 
 // More than is due, or money back that never came.
 bool exceeds(long long flow, long long money, long long due)
 {
     const auto after = flow + money;
-    return money > 0 ? after > std::max(0LL, due) + TOLERANCE : after < std::min(0LL, due) - TOLERANCE;
+    return !is_negligible(money > 0 ? after - std::max(0LL, due) : std::min(0LL, due) - after);
 }
 
 // With its fee, which the invoice does not ask for.

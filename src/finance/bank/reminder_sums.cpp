@@ -2,6 +2,7 @@
 
 #include "database/rows.h"
 #include "finance/bank/dunned_invoice.h"
+#include "finance/bank/negligible.h"
 #include "foundation/json_access.h"
 
 #include <algorithm>
@@ -29,9 +30,8 @@ ReminderSums read_reminder_sums(SQLite::Database& db, const std::string& invoice
 
 bool pays_reminder(std::span<const ReminderSum> sums, long long payment, long long open_of_invoice)
 {
-    constexpr long long TOLERANCE = 1; // cents
     return std::ranges::any_of(sums, [&](const ReminderSum& sum) {
-        return sum.total == payment && sum.total - sum.charges <= open_of_invoice + TOLERANCE;
+        return sum.total == payment && is_negligible(sum.total - sum.charges - open_of_invoice);
     });
 }
 

@@ -1,6 +1,7 @@
 #include "finance/bank/transaction_list.h"
 
 #include "database/rows.h"
+#include "finance/bank/negligible.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -46,12 +47,11 @@ const char* link_state_text(LinkState state)
 
 LinkState link_state(const TransactionRow& row)
 {
-    constexpr long long TOLERANCE = 1; // cents
     if (row.ignored)
         return LinkState::ignored;
-    if (row.open_cents() <= TOLERANCE)
+    if (is_negligible(row.open_cents()))
         return LinkState::linked;
-    return std::llround(row.allocated * 100) > TOLERANCE ? LinkState::partial : LinkState::unlinked;
+    return is_negligible(std::llround(row.allocated * 100)) ? LinkState::unlinked : LinkState::partial;
 }
 
 bool waits_for_document(const TransactionRow& row)

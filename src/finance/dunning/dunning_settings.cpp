@@ -37,7 +37,7 @@ std::string intro_key(int stage, const char* kind = "DEFAULT")
     return fmt::format("DUNNING_INTRO_STAGE{}_{}", std::clamp(stage, 1, 3), kind);
 }
 
-Decimal amount_at(const Json& settings, const std::string& key)
+Decimal amount_setting(const Json& settings, const std::string& key)
 {
     return std::max(Decimal(), Decimal::from_double(number_at(settings, key)));
 }
@@ -66,7 +66,7 @@ DunningSettings read_dunning_settings(const Json& file)
     for (int stage = 1; stage <= 3; ++stage) {
         auto& defaults = settings.stages[size_t(stage) - 1];
         const auto key = [&](const char* name) { return fmt::format("dunning_{}_stage{}", name, stage); };
-        defaults.fee = amount_at(stored, key("fee"));
+        defaults.fee = amount_setting(stored, key("fee"));
         const int days = as_int(get(stored, key("deadline_days")));
         defaults.deadline_days = days == 0 ? 7 : std::max(1, days);
         defaults.intro_text = own_text(stored, key("intro_text"), intro_key(stage));
@@ -76,7 +76,7 @@ DunningSettings read_dunning_settings(const Json& file)
     settings.interest_mode = mode == "amount" ? InterestMode::amount
         : mode == "annual_rate_pa"            ? InterestMode::annual_rate
                                               : InterestMode::off;
-    settings.interest_rate = amount_at(stored, "dunning_interest_default_rate_pa");
+    settings.interest_rate = amount_setting(stored, "dunning_interest_default_rate_pa");
     settings.allow_interest_amount = is_missing(stored, "dunning_interest_allow_manual_amount")
         || flag_at(stored, "dunning_interest_allow_manual_amount");
     return settings;

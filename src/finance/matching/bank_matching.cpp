@@ -3,6 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
+#include "finance/bank/negligible.h"
 #include "finance/bank/reminder_sums.h"
 #include "finance/matching/amount_due.h"
 #include "finance/matching/number_index.h"
@@ -94,8 +95,7 @@ private:
 
 bool is_spent(const TransactionRow& transaction)
 {
-    constexpr long long TOLERANCE = 1; // cents
-    return transaction.open_cents() <= TOLERANCE;
+    return is_negligible(transaction.open_cents());
 }
 
 // By payment, for those that are linked in part.

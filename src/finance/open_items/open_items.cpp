@@ -1,6 +1,7 @@
 #include "finance/open_items/open_items.h"
 
 #include "finance/bank/bank_links.h"
+#include "finance/bank/negligible.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/preceding.h"
@@ -17,9 +18,6 @@ namespace {
 
 constexpr std::array CODES = {"OPEN", "PARTIAL", "PAID", "OVERDUE"};
 
-// A cent may be missing or too much: 99.99 of 100.00 is paid.
-constexpr long long TOLERANCE = 1;
-
 bool is_open_item(const sales::ArchiveRow& row, const InvoicePayment& payment)
 {
     return (row.status == sales::DocumentStatus::FINAL || row.status == sales::DocumentStatus::DRAFT)
@@ -28,9 +26,9 @@ bool is_open_item(const sales::ArchiveRow& row, const InvoicePayment& payment)
 
 PaymentStatus status_of(long long due, long long allocated)
 {
-    if (allocated >= due - TOLERANCE)
+    if (is_negligible(due - allocated))
         return PaymentStatus::paid;
-    return allocated > TOLERANCE ? PaymentStatus::partial : PaymentStatus::open;
+    return is_negligible(allocated) ? PaymentStatus::open : PaymentStatus::partial;
 }
 
 bool is_iso(std::string_view date)

@@ -38,7 +38,7 @@ const TypeColumns& columns_of(const std::string& doc_type)
     return *found;
 }
 
-double amount_at(const Json& snapshot, std::initializer_list<std::string_view> paths)
+double first_amount(const Json& snapshot, std::initializer_list<std::string_view> paths)
 {
     for (const auto path : paths)
         if (const Json& value = get_path(snapshot, path); !is_unset(value))
@@ -121,10 +121,10 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
     row.customer_number = trimmed(first_text(snapshot,
         {"buyer.customer_number", "buyer.number", "buyer.customer_id", "invoice.customer_number",
             "doc.customer_number", "meta.customer_number"}));
-    row.amount = amount_at(snapshot,
+    row.amount = first_amount(snapshot,
         {"amounts.gross_total", "amounts.total_gross", "amounts.payable", "amounts.tax_inclusive",
             "totals.gross_total", "totals.total_gross", "gross_total"});
-    row.tax = amount_at(snapshot, {"amounts.tax_total", "totals.tax_total"});
+    row.tax = first_amount(snapshot, {"amounts.tax_total", "totals.tax_total"});
     row.net = round2_half_even(row.amount - row.tax);
     const auto settlement = settle(snapshot);
     row.amount_due = settlement.due ? settlement.due->to_double() : row.amount;

@@ -2,7 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
-#include "sales/document/adjustments.h"
+#include "sales/document/adjustment_amounts.h"
 #include "sales/document/stored_number.h"
 
 #include <stdexcept>

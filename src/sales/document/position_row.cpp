@@ -3,7 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "sales/document/adjustments.h"
+#include "sales/document/adjustment_amounts.h"
 #include "sales/document/stored_number.h"
 
 #include <algorithm>
@@ -93,7 +93,7 @@ std::string adjustment_summary(const Json& items, const char* sign, const Positi
     if (items.empty())
         return {};
     const auto& item = items.front();
-    auto text = fmt::format("{}{:.2f}€", sign, amount_at(item, line_total(row)));
+    auto text = fmt::format("{}{:.2f}€", sign, amount_of_item(item, line_total(row)));
     if (const double percent = percent_of(item); percent > 0.0)
         text += fmt::format(" ({:.1f}%)", percent);
     return text;

@@ -3,7 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "sales/document/adjustments.h"
+#include "sales/document/adjustment_amounts.h"
 #include "sales/document/stored_number.h"
 
 #include <fmt/format.h>
@@ -12,8 +12,7 @@ namespace orvedo::sales {
 
 namespace {
 
-// One item under today's keys.
-Json tidied(const Json& item, const char* type)
+Json with_todays_keys(const Json& item, const char* type)
 {
     const auto either = [&](const char* key, const char* older) -> const Json& {
         return is_empty(get(item, key)) ? get(item, older) : get(item, key);
@@ -72,7 +71,7 @@ Json spread(const Json& entries, const char* type, const std::vector<VatBreakdow
     size_t number = 0;
     for (const auto& given : entries) {
         ++number;
-        const auto entry = tidied(given, type);
+        const auto entry = with_todays_keys(given, type);
         if (!is_percentage(entry) || groups.empty()) {
             items.push_back(entry);
             continue;
@@ -132,7 +131,7 @@ Json adjustment_entries(const Json& items, const char* type, bool can_edit)
     for (const auto& given : items) {
         if (!given.is_object())
             continue;
-        auto entry = tidied(given, type);
+        auto entry = with_todays_keys(given, type);
         for (const auto* key : {"base_amount", PART_OF}) // without a base an amount stays as it is
             entry.erase(key);
         const auto& part_of = get(given, PART_OF);

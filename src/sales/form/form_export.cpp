@@ -22,7 +22,7 @@ namespace orvedo::sales {
 namespace {
 
 // What the export needs in one spelling: dates as 2026-01-31, countries in capitals, no full card number.
-EditorForm tidied(const EditorForm& given, bool small_business)
+EditorForm in_one_spelling(const EditorForm& given, bool small_business)
 {
     auto form = given;
     const auto tidy_date = [](std::string& text) {
@@ -210,7 +210,7 @@ std::string last_four_digits(const std::string& card_number)
 
 Json export_document_data(const EditorForm& given, const PartyForms& parties)
 {
-    const auto form = tidied(given, parties.company.small_business);
+    const auto form = in_one_spelling(given, parties.company.small_business);
     const auto doc_type = text_or(form.current_doc_type, DocumentType::INVOICE);
     Json data;
     data["doc_type"] = doc_type;

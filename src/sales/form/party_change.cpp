@@ -47,14 +47,11 @@ void take_adjustment_taxes(Json& items, const Json& from, TaxesOf which)
     }
 }
 
-// An offer only plans: its rows are nobody's money, unless they have come from an invoice.
+// An offer only plans: its rows are nobody's money.
 void change_payments(EditorForm& form, const EditorForm& own, bool had_no_customer)
 {
     const bool is_plan = form.current_doc_type == DocumentType::OFFER;
-    if (is_plan)
-        std::erase_if(
-            form.prepay_rows, [](const auto& row) { return !trimmed(row.invoice_reference).empty(); });
-    else if (!had_no_customer || form.prepay_rows.empty())
+    if (!is_plan && (!had_no_customer || form.prepay_rows.empty()))
         form.prepay_rows
             = own.current_doc_type == DocumentType::OFFER ? std::vector<PrepaymentRow>() : own.prepay_rows;
 }

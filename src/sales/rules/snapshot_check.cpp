@@ -26,7 +26,7 @@ Amount to_amount(double value)
     return {value, Json(value).dump()};
 }
 
-Amount amount_at(const Json& record, std::initializer_list<const char*> keys)
+Amount checked_amount(const Json& record, std::initializer_list<const char*> keys)
 {
     const Json* value = nullptr;
     for (const auto* key : keys)
@@ -70,7 +70,7 @@ public:
         check_breakdown();
         if (!lines_.empty())
             check_lines();
-        if (amount_at(amounts_, {"payable"}).value == 0.0)
+        if (checked_amount(amounts_, {"payable"}).value == 0.0)
             report("Warnung: payable ist 0.00. Prüfen Sie, ob das Dokument bereits ausgeglichen wurde oder "
                    "ob es sich um eine 0-Rechnung handelt.");
         return findings_;
@@ -111,13 +111,13 @@ private:
 
     void check_totals()
     {
-        const auto line_net = amount_at(amounts_, {"subtotal_net", "line_net"});
-        const auto allowances = amount_at(amounts_, {"allowance_total"});
-        const auto charges = amount_at(amounts_, {"charge_total"});
-        const auto tax_exclusive = amount_at(amounts_, {"tax_exclusive"});
-        const auto tax = amount_at(amounts_, {"tax_total", "tax_amount"});
-        const auto gross = amount_at(amounts_, {"total_gross", "tax_inclusive"});
-        const auto payable = amount_at(amounts_, {"payable"});
+        const auto line_net = checked_amount(amounts_, {"subtotal_net", "line_net"});
+        const auto allowances = checked_amount(amounts_, {"allowance_total"});
+        const auto charges = checked_amount(amounts_, {"charge_total"});
+        const auto tax_exclusive = checked_amount(amounts_, {"tax_exclusive"});
+        const auto tax = checked_amount(amounts_, {"tax_total", "tax_amount"});
+        const auto gross = checked_amount(amounts_, {"total_gross", "tax_inclusive"});
+        const auto payable = checked_amount(amounts_, {"payable"});
 
         const auto expected_exclusive = to_amount(line_net.value - allowances.value + charges.value);
         if (differ(tax_exclusive.value, expected_exclusive.value))
@@ -146,9 +146,9 @@ private:
         if (groups.empty())
             report("BR-CO-18 verletzt: Mindestens eine VAT breakdown (BG-23) erforderlich");
         for (size_t i = 0; i < groups.size(); ++i) {
-            const auto taxable = amount_at(groups[i], {"taxable_amount"});
-            const auto rate = amount_at(groups[i], {"rate"});
-            const auto tax = amount_at(groups[i], {"tax_amount"});
+            const auto taxable = checked_amount(groups[i], {"taxable_amount"});
+            const auto rate = checked_amount(groups[i], {"rate"});
+            const auto tax = checked_amount(groups[i], {"tax_amount"});
             const auto expected = to_amount(Decimal::from_double(taxable.value)
                                                 .percent(Decimal::from_double(rate.value))
                                                 .rounded()
@@ -164,7 +164,7 @@ private:
     void check_lines()
     {
         const auto lines_sum = sum_of(lines_, {"amount_net", "line_total"});
-        const auto subtotal = amount_at(amounts_, {"subtotal_net"});
+        const auto subtotal = checked_amount(amounts_, {"subtotal_net"});
         if (differ(lines_sum.value, subtotal.value))
             report(fmt::format("Lines-Summe ({}) stimmt nicht mit amounts.subtotal_net ({}) überein",
                 lines_sum.text, subtotal.text));
@@ -174,7 +174,7 @@ private:
             return;
         }
         const auto tax_sum = sum_of(rates, {"tax"});
-        const auto tax_total = amount_at(amounts_, {"tax_total"});
+        const auto tax_total = checked_amount(amounts_, {"tax_total"});
         if (differ(tax_sum.value, tax_total.value))
             report(fmt::format("Steuer-Breakdown-Summe ({}) stimmt nicht mit amounts.tax_total ({}) überein",
                 tax_sum.text, tax_total.text));
@@ -184,7 +184,7 @@ private:
     {
         double sum = 0.0;
         for (const auto& item : items)
-            sum += amount_at(item, keys).value;
+            sum += checked_amount(item, keys).value;
         return to_amount(sum);
     }
 

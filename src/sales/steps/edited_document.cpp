@@ -122,11 +122,20 @@ void EditedDocument::change_type(
         form_.doc_number.clear();
     form_.status = DocumentStatus::DRAFT;
     form_.small_business.reset();
-    if (form_.current_doc_type == DocumentType::OFFER)
-        form_.prepay_rows.clear(); // a plan is no money received
+    drop_other_payments(doc_type);
     form_.current_doc_type = doc_type;
     apply_text_policy(form_, texts, use_default_texts);
     former_type_->begun = form_;
+}
+
+// A plan is no money received, and what was received is no plan.
+bool EditedDocument::drop_other_payments(const std::string& doc_type)
+{
+    const bool are_other
+        = (form_.current_doc_type == DocumentType::OFFER) != (doc_type == DocumentType::OFFER);
+    if (are_other)
+        form_.prepay_rows.clear();
+    return are_other;
 }
 
 void EditedDocument::change_type_back(const PartyForms& parties)
@@ -138,8 +147,10 @@ void EditedDocument::change_type_back(const PartyForms& parties)
     };
     for_each_value(Owner::type, take_back);
     // Money received is the former customer's, a plan nobody's.
-    if (former.current_doc_type == DocumentType::OFFER || !is_taken_from_customer(former_parties, parties))
-        take_back(&EditorForm::prepay_rows);
+    if ((drop_other_payments(former.current_doc_type) || form_.prepay_rows == begun.prepay_rows)
+        && (former.current_doc_type == DocumentType::OFFER
+            || !is_taken_from_customer(former_parties, parties)))
+        form_.prepay_rows = former.prepay_rows;
     for (const auto member : {&EditorForm::current_doc_type, &EditorForm::current_doc_id,
              &EditorForm::last_saved_snapshot_id, &EditorForm::last_saved_doc_number, &EditorForm::doc_number,
              &EditorForm::proposed_number, &EditorForm::status})

@@ -83,6 +83,7 @@ private:
 
     void start(EditorForm form, EditorState state);
     NamedInvoice named_invoice() const;
+    bool drop_other_payments(const std::string& doc_type); // true when that type has other ones
     void change_type_back(const PartyForms& parties);
     std::optional<Json> follow_into(const SalesRepository& other);
 

@@ -95,9 +95,10 @@ public:
         look_at_the_named_invoice();
         add(fault_of_total(invoice_));
         add(taxed_beside_reverse_charge(invoice_));
-        if (named_ && own_.variant == "CANCELLATION_INVOICE")
+        const bool is_set_off = named_ && rows_[*named_].currency == own_.currency;
+        if (is_set_off && own_.variant == "CANCELLATION_INVOICE")
             add(fault_of_cancellation(*named_));
-        if (named_ && is_refund(own_))
+        if (is_set_off && is_refund(own_))
             add(credited_before(*named_));
         if (own_.variant != "CANCELLATION_INVOICE")
             look_at_deductions();
@@ -163,9 +164,10 @@ private:
             add("Diese Gutschrift nennt keine Rechnung und wird mit keiner verrechnet. Eintragen lässt sich "
                 "die "
                 "Rechnung im Dokumenteditor unter „Referenzen“ als „Vorl. RE-Nr“.");
-        else if (named_)
+        else if (named_) {
             add(other_customer(*named_));
-        else if (!number.empty() && names_another())
+            add(other_currency(*named_));
+        } else if (!number.empty() && names_another())
             add(fmt::format("Unter den ausgestellten Rechnungen gibt es keine mit der Nummer „{}“. "
                             "Die genannte Rechnung bleibt deshalb offen und wird weiter angemahnt.",
                 number));
@@ -177,6 +179,17 @@ private:
         return is_same_customer(own_, row) ? std::string()
                                            : fmt::format("Die Rechnung {} ging an {}, diese hier geht an {}.",
                                                row.number, row.customer, own_.customer);
+    }
+
+    std::string other_currency(Place named) const
+    {
+        const auto& row = rows_[named];
+        return row.currency == own_.currency
+            ? std::string()
+            : fmt::format(
+                "Die Rechnung {} lautet auf {}, diese hier auf {}: Sie werden nicht verrechnet. Die "
+                "genannte Rechnung bleibt offen und wird weiter angemahnt.",
+                row.number, row.currency, own_.currency);
     }
 
     // Why a cancellation would not bring the invoice that it names to nothing.

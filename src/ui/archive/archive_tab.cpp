@@ -19,6 +19,7 @@
 #include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/list_panes.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/widget_habits.h"
 
 #include <QBoxLayout>
 #include <QComboBox>
@@ -76,7 +77,7 @@ QWidget* ArchiveTab::build_head()
 
 QLayout* ArchiveTab::build_search()
 {
-    search_ = named(new QLineEdit, "search");
+    search_ = make_search_field("search");
     search_->setPlaceholderText("Suche: Nummer, Kunde...");
     search_->setMinimumWidth(160);
     search_->setAccessibleName("Suche");

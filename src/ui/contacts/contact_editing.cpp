@@ -11,6 +11,7 @@
 #include "ui/contacts/vendor_enrichment.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/party_access.h"
+#include "ui/contracts/store_for_writing.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
@@ -177,9 +178,7 @@ ContactEditing::Outcome ContactEditing::save(const Record* before, const Record&
             return Outcome::given_up;
     }
     const auto texts = texts_for(input);
-    if (!app_.ensure_shared_db_write_allowed(QString(texts.action), parent_))
-        return Outcome::refused;
-    repo = store(); // another one may be bound since the questions
+    repo = store_for_writing(app_, texts.action, parent_);
     if (!repo)
         return Outcome::refused;
     try {
@@ -225,9 +224,7 @@ void ContactEditing::tell_others(const Customer* before, const Customer& saved)
 
 void ContactEditing::enter_in_document(const std::string& incoming_id, const ContactKey& vendor)
 {
-    if (!app_.ensure_shared_db_write_allowed(QString("Lieferantenzuordnung speichern"), parent_))
-        return;
-    const auto repo = store();
+    const auto repo = store_for_writing(app_, "Lieferantenzuordnung speichern", parent_);
     if (!repo)
         return;
     try {

@@ -3,6 +3,7 @@
 #include "foundation/settings/ui_texts.h"
 #include "ui/contacts/contact_rows.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/widget_habits.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -69,7 +70,7 @@ QWidget* ContactFilterBar::make_search_group()
     auto* status = make_list("filter_status", 10);
     status->addItems({"Aktiv", "Archiviert"});
     binding_.bind(status, view_.status);
-    auto* search = named(new QLineEdit, "search");
+    auto* search = make_search_field("search");
     search->setPlaceholderText("Suche: Name, Nummer, E-Mail...");
     search->setAccessibleName("Suche");
     search->setClearButtonEnabled(true);

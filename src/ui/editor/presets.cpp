@@ -7,6 +7,7 @@
 #include "sales/form/form_presets.h"
 #include "sales/form/present_parties.h"
 #include "sales/form/preset_files.h"
+#include "ui/editor/document_number.h"
 #include "ui/editor/save.h"
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/attempt.h"
@@ -138,6 +139,7 @@ void load_preset(ShownDocument& shown, const QString& name)
     shown.set_parties(parties, ChangedBy::program);
     shown.change_form([&](sales::EditorForm& changed) { changed = std::move(form); });
     shown.named_invoice_changed(); // or the way in which it is corrected
+    renew_proposed_number(shown);
     shown.app().notify("Preset '" + name + "' wurde geladen.", Notice::ok);
 }
 

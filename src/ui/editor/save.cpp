@@ -246,7 +246,7 @@ std::optional<SnapshotSaveReceipt> try_to_store(
 
 bool take_in_fields(ShownDocument& shown)
 {
-    finish_typing(*shown.window());
+    finish_typing(*shown.window()->window()); // Ctrl+P may come from the master data
     QStringList messages;
     for (const auto& problem : shown.fields_to_mend())
         messages << to_qt(problem.message);

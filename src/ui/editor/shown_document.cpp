@@ -195,6 +195,7 @@ void ShownDocument::change_doc_type(const std::string& doc_type)
     document_.change_type(doc_type, chosen_parties(), *current_doc_texts(), default_choices(app_).any());
     show_anew();
     refresh_lists();
+    follow_stored_version(); // changed back, it may have been issued meanwhile
 }
 
 void ShownDocument::change_customer(const sales::PartyForms& before, sales::Files files)

@@ -11,6 +11,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/invoice_hand_over.h"
+#include "ui/contracts/store_for_writing.h"
 #include "ui/einvoice/cards/adjustments_card.h"
 #include "ui/einvoice/cards/attachments_card.h"
 #include "ui/einvoice/cards/delivery_cards.h"
@@ -63,6 +64,57 @@ QString title_of(const FormChoices& choices)
     if (choices.zugferd)
         return "ZUGFeRD — Formular";
     return "XRechnung " + to_qt(version_in(einvoice::get_validator_info().xrechnung_version)) + " - Formular";
+}
+
+bool is_typed_over(const sales::PartyForms& parties)
+{
+    const auto differs = [](const auto& form, const auto& filled) {
+        return !filled.database.name.empty() && form != filled.database;
+    };
+    return differs(parties.buyer, parties.filled_buyer) || differs(parties.company, parties.filled_company);
+}
+
+struct LogNames {
+    const char* step;
+    const char* source;
+};
+
+LogNames log_names(einvoice::OutputKind kind)
+{
+    switch (kind) {
+    case einvoice::OutputKind::xrechnung:
+        return {"XR_XML_GENERATE", "generate_xml"};
+    case einvoice::OutputKind::zugferd_xml:
+        return {"ZF_XML_GENERATE", "generate_zugferd_xml"};
+    case einvoice::OutputKind::zugferd_pdf:
+        break;
+    }
+    return {"ZF_PDFA_GENERATE", "generate_zugferd_pdf"};
+}
+
+const char* log_word(OutputEnd end, einvoice::OutputKind kind)
+{
+    switch (end) {
+    case OutputEnd::rules_missing:
+        return "generator_not_available";
+    case OutputEnd::faulty:
+        return "pre_validation_failed";
+    case OutputEnd::preceding_missing:
+        return "missing_preceding_reference_for_384";
+    case OutputEnd::no_document:
+        return "no_active_document";
+    case OutputEnd::no_invoice:
+        return "doc_type_not_invoice";
+    case OutputEnd::not_saved:
+        return "not_saved";
+    case OutputEnd::attachments_refused:
+        return "attachments_refused";
+    case OutputEnd::no_file_chosen:
+        return "cancelled_save_dialog";
+    case OutputEnd::ran:
+        break;
+    }
+    return kind == einvoice::OutputKind::xrechnung ? "kosit_gate_started" : "delegated";
 }
 
 // The fields of a section, then what stands in its head. The lists of drop-downs are windows of their own.
@@ -305,13 +357,7 @@ void EInvoiceForm::hideEvent(QHideEvent* event)
 // Buyer or seller were typed over here. The stored ones stay as they are.
 void EInvoiceForm::remind_of_stored_parties()
 {
-    const auto is_typed_over = [](const auto& form, const auto& filled) {
-        return !filled.database.name.empty() && form != filled.database;
-    };
-    const auto& parties = known_parties_;
-    if (isVisible() || !window()->isVisible() || reminder_ != Reminder::due
-        || !(is_typed_over(parties.buyer, parties.filled_buyer)
-            || is_typed_over(parties.company, parties.filled_company)))
+    if (isVisible() || !window()->isVisible() || reminder_ != Reminder::due || !is_typed_over(known_parties_))
         return;
     reminder_ = Reminder::given;
     notify_info("Hinweis",
@@ -335,7 +381,7 @@ void EInvoiceForm::document_changed()
     const bool is_new = open_ != before || form != known_form_ || parties != known_parties_;
     if (is_new) {
         const bool is_same = open_ == before && form.current_doc_id == known_form_.current_doc_id;
-        if (form.doc_number != known_form_.doc_number)
+        if (!is_typed_over(parties)) // as in each document that has just been opened
             reminder_ = Reminder::none;
         known_form_ = form;
         known_parties_ = parties;
@@ -425,9 +471,7 @@ bool EInvoiceForm::save_additions()
 {
     if (!has_new_additions())
         return true;
-    if (!app_.ensure_shared_db_write_allowed("Angaben für die E-Rechnung speichern", this))
-        return false;
-    const auto store = app_.repositories().repo();
+    const auto store = store_for_writing(app_, "Angaben für die E-Rechnung speichern", this);
     if (!store)
         return false;
     try {
@@ -568,16 +612,15 @@ void EInvoiceForm::save()
 
 void EInvoiceForm::write_output(einvoice::OutputKind kind)
 {
-    constexpr std::pair<const char*, const char*> STEPS[] = {{"XR_XML_GENERATE", "generate_xml"},
-        {"ZF_XML_GENERATE", "generate_zugferd_xml"}, {"ZF_PDFA_GENERATE", "generate_zugferd_pdf"}};
-    const std::string step = STEPS[int(kind)].first;
-    const Json source{{"source", std::string("xrechnung_tab.") + STEPS[int(kind)].second}};
+    const auto names = log_names(kind);
+    const std::string step = names.step;
+    const Json source{{"source", std::string("xrechnung_tab.") + names.source}};
     const auto format = format_of(choices_, kind);
     log_step("WINDOW_STATE_BEFORE", source);
     log_step(step + "_START");
     log_step(step + "_CONTEXT", {{"syntax", einvoice::to_text(format.syntax)}});
     try {
-        log_step(step + "_END", {{"result", check_and_write(format)}});
+        log_step(step + "_END", {{"result", log_word(check_and_write(format), kind)}});
     } catch (const std::exception& error) {
         log_step(step + "_END", {{"result", "exception"}, {"error", first_characters(error.what(), 240)}});
         throw;
@@ -587,19 +630,19 @@ void EInvoiceForm::write_output(einvoice::OutputKind kind)
 
 // Nothing is saved before the rules are there and our own check has nothing to object to. A final invoice
 // leaves with what stands here.
-const char* EInvoiceForm::check_and_write(const einvoice::OutputFormat& format)
+OutputEnd EInvoiceForm::check_and_write(const einvoice::OutputFormat& format)
 {
     finish_typing(*this);
     if (!can_write_output(app_, this, format))
-        return "generator_not_available";
+        return OutputEnd::rules_missing;
     const auto findings = check();
     if (!has_errors(findings))
-        return save_additions() ? write_output_file(app_, this, format) : "not_saved";
+        return save_additions() ? write_output_file(app_, this, format) : OutputEnd::not_saved;
     show_findings();
     show_findings_dialog(this, build_check_report(findings));
     fields_.focus_first_fault();
     const bool lacks_preceding = std::ranges::count(findings, "BR-DE-26", &einvoice::Finding::rule) > 0;
-    return lacks_preceding ? "missing_preceding_reference_for_384" : "pre_validation_failed";
+    return lacks_preceding ? OutputEnd::preceding_missing : OutputEnd::faulty;
 }
 
 // A file in the format of the e-invoice record becomes a new invoice.

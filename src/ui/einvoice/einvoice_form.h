@@ -28,6 +28,7 @@ class PrepaymentsCard;
 class ScrollPage;
 class SellerCard;
 class TotalsCard;
+enum class OutputEnd;
 
 // The open invoice as an e-invoice needs it: a second view of the editor's document. What is typed here
 // stands in the editor at once, and the other way round.
@@ -87,7 +88,7 @@ private:
     void save();
     void show_check();
     void write_output(einvoice::OutputKind kind);
-    const char* check_and_write(const einvoice::OutputFormat& format);
+    OutputEnd check_and_write(const einvoice::OutputFormat& format);
 
     AppContext& app_;
     FormChoices& choices_;

@@ -44,25 +44,31 @@ struct KindTexts {
     const char* done;
 };
 
-// In the order of OutputKind.
-constexpr KindTexts TEXTS[] = {
-    {"%1 XML speichern", "XML-Dateien (*.xml)", "KoSIT-Prüfung läuft",
-        "Validiere mit KoSIT...\nDas XML wird erst bei grün gespeichert.\n\nDauer typischerweise 15-20 "
-        "Sekunden.",
-        "Erfolg"},
-    {"ZUGFeRD CII XML speichern", "XML-Dateien (*.xml)", "ZUGFeRD-Vorbereitung",
-        "Erzeuge und validiere ZUGFeRD-CII aus dem aktuellen Snapshot...", "ZUGFeRD CII erzeugt"},
-    {"ZUGFeRD Hybrid PDF-A speichern", "PDF-Dateien (*.pdf)", "ZUGFeRD-Erzeugung läuft",
+KindTexts texts_of(OutputKind kind)
+{
+    switch (kind) {
+    case OutputKind::xrechnung:
+        return {"%1 XML speichern", "XML-Dateien (*.xml)", "KoSIT-Prüfung läuft",
+            "Validiere mit KoSIT...\nDas XML wird erst bei grün gespeichert.\n\nDauer typischerweise 15-20 "
+            "Sekunden.",
+            "Erfolg"};
+    case OutputKind::zugferd_xml:
+        return {"ZUGFeRD CII XML speichern", "XML-Dateien (*.xml)", "ZUGFeRD-Vorbereitung",
+            "Erzeuge und validiere ZUGFeRD-CII aus dem aktuellen Snapshot...", "ZUGFeRD CII erzeugt"};
+    case OutputKind::zugferd_pdf:
+        break;
+    }
+    return {"ZUGFeRD Hybrid PDF-A speichern", "PDF-Dateien (*.pdf)", "ZUGFeRD-Erzeugung läuft",
         "Erzeuge ZUGFeRD Hybrid PDF-A...\nDas PDF wird erst bei erfolgreicher Validierung "
         "gespeichert.\n\nPDF → "
         "CII-XML → Validierung → Hybrid-PDF → PDF/A-Prüfung. Dauer ca. 20–40 Sek.",
-        "ZUGFeRD PDF-A erzeugt"},
-};
+        "ZUGFeRD PDF-A erzeugt"};
+}
 
 class Output {
 public:
     Output(AppContext& app, QWidget* window, const OutputFormat& format)
-        : app_(app), window_(window), format_(format), texts_(TEXTS[size_t(format.kind)])
+        : app_(app), window_(window), format_(format), texts_(texts_of(format.kind))
     {
     }
 
@@ -83,19 +89,19 @@ public:
         }
     }
 
-    const char* write()
+    OutputEnd write()
     {
         auto job = prepare();
         if (!job)
             return refusal_;
         if (!confirm_files(job->snapshot))
-            return "attachments_refused";
+            return OutputEnd::attachments_refused;
         choose_syntax(job->snapshot);
         const auto target = choose_file(einvoice::suggested_name(job->snapshot, format_));
         if (target.empty())
-            return "cancelled_save_dialog";
+            return OutputEnd::no_file_chosen;
         write(*job, target);
-        return format_.kind == OutputKind::xrechnung ? "kosit_gate_started" : "delegated";
+        return OutputEnd::ran;
     }
 
 private:
@@ -127,10 +133,11 @@ private:
         auto* editor = app_.document_editor();
         if (!editor || !editor->document().has_active_document())
             return refuse("Kein aktives Dokument",
-                "Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.", "no_active_document");
+                "Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.",
+                OutputEnd::no_document);
         const auto& open = editor->document();
         if (open.form().current_doc_type != sales::DocumentType::INVOICE)
-            return refuse("Hinweis", "XML-/PDF-Erzeugung nur für Rechnungen.", "doc_type_not_invoice");
+            return refuse("Hinweis", "XML-/PDF-Erzeugung nur für Rechnungen.", OutputEnd::no_invoice);
         if (!open.is_saved()) {
             if (!open.can_edit())
                 return refuse("Hinweis",
@@ -148,7 +155,8 @@ private:
         return stored_job(open);
     }
 
-    std::nullopt_t refuse(const QString& title, const QString& message, const char* refusal = "not_saved")
+    std::nullopt_t refuse(
+        const QString& title, const QString& message, OutputEnd refusal = OutputEnd::not_saved)
     {
         refusal_ = refusal;
         notify_warning(title, message, window_);
@@ -290,8 +298,8 @@ private:
     AppContext& app_;
     QWidget* window_;
     OutputFormat format_;
-    const KindTexts& texts_;
-    const char* refusal_ = "not_saved"; // for the window log
+    KindTexts texts_;
+    OutputEnd refusal_ = OutputEnd::not_saved;
 };
 
 }
@@ -301,7 +309,7 @@ bool can_write_output(AppContext& app, QWidget* window, const OutputFormat& form
     return Output(app, window, format).is_possible();
 }
 
-const char* write_output_file(AppContext& app, QWidget* window, const OutputFormat& format)
+OutputEnd write_output_file(AppContext& app, QWidget* window, const OutputFormat& format)
 {
     return Output(app, window, format).write();
 }

@@ -10,6 +10,7 @@
 #include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/widget_habits.h"
 
 #include <QBoxLayout>
 #include <QComboBox>
@@ -56,7 +57,7 @@ DocumentSelection::DocumentSelection(AppContext& app, QWidget* parent)
       type_(make_choices("selection_type", DOCUMENT_TYPES, 170)),
       year_(make_choices("selection_year", std::span(DOCUMENT_TYPES).first(1), 90)),
       status_(make_choices("selection_status", DOCUMENT_STATUSES, 120)),
-      search_(named(new QLineEdit, "selection_search")),
+      search_(make_search_field("selection_search")),
       list_(named(new DocumentListView(selection_columns(),
                       {.multi_select = true, .show_search = false, .show_status = false}),
           "selection_list"))

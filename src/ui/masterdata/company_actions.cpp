@@ -63,6 +63,12 @@ bool has_typed(const sales::PartyForms& forms)
     return forms.company != forms.filled_company.database;
 }
 
+template <class Company>
+bool has_name(const Company& company, const std::string& name)
+{
+    return equals_ignoring_case(trimmed(company.name), trimmed(name));
+}
+
 // The same company, whatever its data were when the document was written.
 bool belong_together(const sales::PartyForms& a, const sales::PartyForms& b)
 {
@@ -353,14 +359,22 @@ void CompanyActions::save_to_database()
         const bool is_changed = !stored || company != *stored;
         if (is_changed)
             companies.upsert_company(company);
-        // The next choice of a preset would bring the former data back.
-        const bool is_old = shows_document(forms_) && today;
-        const bool is_in_preset = is_old
-            ? update_presets(today->form, filled.typed_on(today->form, PartySource::presets, forms_.company))
-            : update_presets(filled.presets, forms_.company);
+        // The next choice of a preset would bring the former data back. One of them may have been saved
+        // first: the others still need what is new to the database.
+        auto before = filled.database;
+        auto now = forms_.company;
+        if (stored && (shows_document(forms_) || !has_name(*stored, before.name))) {
+            before = sales::form_from_company(*stored);
+            now = *form;
+        } else if (shows_document(forms_) && today) {
+            before = today->form;
+            now = whole;
+        }
+        const bool is_renamed = !stored && has_new_name(trimmed(before.name), name);
+        const bool is_in_preset = update_presets(is_renamed ? before.name : name, before, now);
         show_stored(companies.find_company(key_of(company)).value(), is_in_preset);
         tab_.tell_lists_changed();
-        notify_info("In DB gespeichert",
+        notify_info(is_changed ? "In DB gespeichert" : "Nicht gespeichert",
             is_changed ? "Firma '" + to_qt(name) + "' in Datenbank gespeichert."
                        : unchanged_text(to_qt(name)),
             &tab_);
@@ -372,7 +386,7 @@ std::optional<sales::CompanyForm> CompanyActions::typed_on_stored(
     const parties::Company& stored, const sales::CompanyForm& whole)
 {
     const auto& filled = forms_.filled_company;
-    if (!equals_ignoring_case(trimmed(filled.database.name), trimmed(stored.name)))
+    if (!has_name(stored, filled.database.name))
         return notify_confirm("Firma vorhanden",
                    to_qt("Es gibt schon eine Firma „" + stored.name
                        + "“.\n\nSollen ihre Daten ersetzt werden?"),
@@ -412,15 +426,37 @@ void CompanyActions::show_stored(const parties::Company& stored, bool is_in_pres
     refresh_database_list(key_of(stored));
 }
 
+// The database keeps the company under both names: older documents belong to the former one. What the next
+// start shows must have the new one. False when it is another company.
+bool CompanyActions::has_new_name(const std::string& former, const std::string& name)
+{
+    if (former.empty() || equals_ignoring_case(former, name))
+        return false;
+    const bool is_start_profile = start_profile_.name() == former && !presets_.find({.name = former});
+    const bool is_in_presets = std::ranges::any_of(presets_.entries(), [&](const auto& entry) {
+        const auto preset = presets_.find(entry.key);
+        return preset && has_name(sales::company_from_preset(*preset), former);
+    });
+    if (!(is_start_profile || is_in_presets)
+        || !notify_confirm("Neuer Name?",
+            to_qt("Heißt „" + former + "“ jetzt „" + name
+                + "“?\n\nMit „Ja“ gilt der neue Name auch im Preset und nach dem nächsten Start."),
+            &tab_, {.loses_data = true}))
+        return false;
+    if (is_start_profile)
+        start_profile_.set_name(name);
+    return true;
+}
+
 // The chosen preset of the company, or its only one, takes what has changed. Several differ on purpose: the
 // others follow where they still had the former value. False when none was meant.
-bool CompanyActions::update_presets(const sales::CompanyForm& before, const sales::CompanyForm& now)
+bool CompanyActions::update_presets(
+    const std::string& company, const sales::CompanyForm& before, const sales::CompanyForm& now)
 {
     std::vector<std::pair<parties::PartyKey, sales::CompanyForm>> own;
     for (const auto& entry : presets_.entries())
         if (const auto preset = presets_.find(entry.key))
-            if (auto form = sales::company_from_preset(*preset);
-                equals_ignoring_case(trimmed(form.name), trimmed(now.name)))
+            if (auto form = sales::company_from_preset(*preset); has_name(form, company))
                 own.emplace_back(entry.key, std::move(form));
     bool has_meant = false;
     for (const auto& [key, preset] : own) {

@@ -60,7 +60,9 @@ private:
     std::optional<sales::CompanyForm> typed_on_stored(
         const parties::Company& stored, const sales::CompanyForm& whole);
     void show_stored(const parties::Company& stored, bool is_in_preset);
-    bool update_presets(const sales::CompanyForm& before, const sales::CompanyForm& now);
+    bool has_new_name(const std::string& former, const std::string& name);
+    bool update_presets(
+        const std::string& company, const sales::CompanyForm& before, const sales::CompanyForm& now);
     void delete_from_database();
     void restore_in_database();
 

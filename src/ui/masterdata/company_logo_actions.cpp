@@ -100,7 +100,7 @@ bool CompanyActions::set_logo(const std::string& logo_path)
     }
     auto with_logo = filled.presets;
     with_logo.logo_path = logo_path;
-    update_presets(filled.presets, with_logo);
+    update_presets(with_logo.name, filled.presets, with_logo);
     tab_.change_forms([&](sales::PartyForms& forms) {
         forms.company.logo_path = forms.filled_company.presets.logo_path = logo_path;
         if (may_write)

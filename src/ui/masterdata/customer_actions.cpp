@@ -309,7 +309,8 @@ void CustomerActions::save_to_database()
             is_typed ? ChangedBy::user : ChangedBy::program);
         refresh_database_list(customer_key(forms));
         tab_.tell_lists_changed();
-        notify_info("In DB gespeichert", text_of(result, choice->name), &tab_);
+        notify_info(result == CustomerSave::stored ? "In DB gespeichert" : "Nicht gespeichert",
+            text_of(result, choice->name), &tab_);
     });
 }
 

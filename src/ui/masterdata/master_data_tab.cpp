@@ -117,22 +117,24 @@ void MasterDataTab::set_party_forms(const sales::PartyForms& forms)
 void MasterDataTab::put_buyer_aside(const sales::PartyForms& next)
 {
     if (is_own_buyer_)
-        own_buyer_ = forms_;
-    if (own_buyer_ && next.buyer != sales::BuyerForm() && !has_typed_buyer(*own_buyer_))
-        own_buyer_.reset();
+        own_buyers_.push_back(forms_);
+    if (next.buyer != sales::BuyerForm())
+        std::erase_if(own_buyers_, [](const auto& own) { return !has_typed_buyer(own); });
 }
 
 void MasterDataTab::show_own_forms()
 {
     companies_->reload();
-    if (own_buyer_)
+    if (!own_buyers_.empty())
         show_own_buyer();
 }
 
-// Who enters a customer first and then starts a document wants it for him.
+// Who enters a customer first and then starts a document wants it for him: for the last one, if there are
+// several.
 void MasterDataTab::show_own_buyer()
 {
-    auto own = std::exchange(own_buyer_, std::nullopt).value();
+    auto own = std::move(own_buyers_.back());
+    own_buyers_.pop_back();
     customers_->refill(own);
     change_forms([&](sales::PartyForms& forms) { copy_buyer(forms, own); }, ChangedBy::program);
     is_own_buyer_ = true;
@@ -190,9 +192,10 @@ void MasterDataTab::on_customers_stored(const parties::PartyKey& customer)
 void MasterDataTab::on_runtime_repo_rebind()
 {
     // Another database has other rows.
-    for (auto* forms : {&forms_, &document_buyer_, own_buyer_ ? &*own_buyer_ : nullptr})
-        if (forms)
-            forms->selected_customer_id.clear();
+    forms_.selected_customer_id.clear();
+    document_buyer_.selected_customer_id.clear();
+    for (auto& own : own_buyers_)
+        own.selected_customer_id.clear();
     customers_->refresh_lists();
     companies_->refresh_lists();
     companies_->load_start_profile_if_empty();

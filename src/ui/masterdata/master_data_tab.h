@@ -6,7 +6,7 @@
 #include <QWidget>
 #include <functional>
 #include <memory>
-#include <optional>
+#include <vector>
 
 class QBoxLayout;
 
@@ -69,7 +69,7 @@ private:
     std::unique_ptr<CustomerActions> customers_;
     std::unique_ptr<CompanyActions> companies_;
     bool is_own_buyer_ = false; // he was typed here, and no document has him yet
-    std::optional<sales::PartyForms> own_buyer_; // the same, while the fields show a document's buyer
+    std::vector<sales::PartyForms> own_buyers_; // such ones, while the fields show a document's buyer
     bool enters_other_ = false; // the fields show somebody else than the document's buyer
     sales::PartyForms document_buyer_; // as the document has him; the seller does not count
     mutable sales::PartyForms document_forms_; // what `party_forms` answers then

@@ -102,7 +102,10 @@ QComboBox* PartyPanel::add_list(
             button->setProperty("square", false);
             auto* key = new QShortcut(QKeySequence::Save, this);
             key->setContext(Qt::WidgetWithChildrenShortcut);
-            connect(key, &QShortcut::activated, button, &QPushButton::click);
+            connect(key, &QShortcut::activated, button, [this, button] {
+                finish_typing(*this);
+                button->click();
+            });
         }
         connect(button, &QPushButton::clicked, this, guarded(action.name, action.run));
         row->addWidget(button);

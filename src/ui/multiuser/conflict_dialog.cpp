@@ -24,13 +24,13 @@ constexpr int GREATEST_HEIGHT = 640;
 constexpr int CAPTION_WIDTH = 130;
 
 struct Column {
+    Side side;
     const char* name;
     const char* caption;
     std::string team_checkout::Difference::*value;
 };
-// In the order of `Side`.
-constexpr Column COLUMNS[] = {{"side_team", "In der Firma", &team_checkout::Difference::there},
-    {"side_here", "Hier", &team_checkout::Difference::here}};
+constexpr Column COLUMNS[] = {{Side::team, "side_team", "In der Firma", &team_checkout::Difference::there},
+    {Side::here, "side_here", "Hier", &team_checkout::Difference::here}};
 
 QLabel* wrapped(const std::string& text, TextRole role = TextRole::body)
 {
@@ -49,9 +49,9 @@ Card* conflict_card(const OpenConflict& conflict, QButtonGroup* sides)
     grid->setVerticalSpacing(GAP_ROW);
     grid->setColumnMinimumWidth(0, CAPTION_WIDTH);
     int column = 1;
-    for (const auto& [name, caption, value] : COLUMNS) {
+    for (const auto& [side, name, caption, value] : COLUMNS) {
         auto* button = named(new QRadioButton(caption), name);
-        sides->addButton(button, column - 1);
+        sides->addButton(button, int(side));
         grid->addWidget(button, 0, column);
         grid->setColumnStretch(column, 1);
         int row = 1;

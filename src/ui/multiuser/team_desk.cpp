@@ -37,22 +37,23 @@ constexpr std::chrono::minutes LONGEST_CHECKOUT(10);
 constexpr const char* TITLE = "Shared-DB";
 constexpr const char* CHECKOUT_TITLE = "Team Checkout";
 
-// What the user reads while an action runs, in the order of `CheckoutAction`.
-constexpr struct {
+// What the user reads while an action runs.
+constexpr struct ProgressText {
+    CheckoutAction action;
     const char* title;
     const char* text = "";
 } PROGRESS[] = {
-    {"Checkout wird angefordert …"},
-    {"Checkout wird freigegeben …",
+    {CheckoutAction::acquire, "Checkout wird angefordert …"},
+    {CheckoutAction::release, "Checkout wird freigegeben …",
         "Die lokale Writer-Session wird sauber abgeschlossen und zurück in den Team-Status überführt."},
-    {"Arbeitskopie wird synchronisiert …",
+    {CheckoutAction::sync, "Arbeitskopie wird synchronisiert …",
         "Der aktuelle Team-Stand wird in die lokale Arbeitskopie übernommen. Bitte warten …"},
-    {"Änderungen werden zurückgeschrieben …",
+    {CheckoutAction::commit, "Änderungen werden zurückgeschrieben …",
         "Lokale Änderungen werden in die Team-Basis übertragen. Bitte warten …"},
-    {"Checkout wird fortgesetzt …"},
-    {"Änderungen werden zurückgeschrieben …"},
-    {"Checkout wird verworfen …"},
-    {"Checkout wird übernommen …",
+    {CheckoutAction::resume, "Checkout wird fortgesetzt …"},
+    {CheckoutAction::retry_commit, "Änderungen werden zurückgeschrieben …"},
+    {CheckoutAction::abort, "Checkout wird verworfen …"},
+    {CheckoutAction::force_takeover, "Checkout wird übernommen …",
         "Der verwaiste/fremde Checkout wird administrativ übernommen und lokal neu gebunden."},
 };
 
@@ -199,10 +200,10 @@ bool TeamDesk::settle_conflicts()
 
 bool TeamDesk::run_behind_progress(CheckoutAction action, const std::string& reason)
 {
-    const auto& [title, text] = PROGRESS[static_cast<int>(action)];
+    const auto& progress = *std::ranges::find(PROGRESS, action, &ProgressText::action);
     const auto answer = ask_team(
-        title, [checkout = checkout_, action, reason] { return checkout->run(action, reason); },
-        LONGEST_CHECKOUT, text);
+        progress.title, [checkout = checkout_, action, reason] { return checkout->run(action, reason); },
+        LONGEST_CHECKOUT, progress.text);
     tell_all();
     show_outcome(CHECKOUT_TITLE, answer);
     app_.documents_changed(); // the copy is another one now

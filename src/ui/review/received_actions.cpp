@@ -5,6 +5,7 @@
 #include "platform/open_document.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/contacts_access.h"
+#include "ui/contracts/store_for_writing.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
@@ -22,9 +23,7 @@ using Decide
 void decide(
     AppContext& app, QWidget* window, const ReceivedDocument& document, const QString& action, Decide decide)
 {
-    if (!app.ensure_shared_db_write_allowed(action, window))
-        return;
-    const auto store = app.repositories().repo();
+    const auto store = store_for_writing(app, action, window);
     if (!store)
         return;
     std::string refusal;

@@ -11,6 +11,7 @@
 #include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/widget_habits.h"
 #include "ui/workflow/extended_search.h"
 
 #include <QBoxLayout>
@@ -78,7 +79,7 @@ QComboBox* make_list(const char* name, const QString& description)
 
 DocumentFilter::DocumentFilter(AppContext& app, QWidget* parent)
     : QWidget(parent), app_(app), row_(new QHBoxLayout), type_(make_list("filter_type", "Dokumenttyp")),
-      status_(make_list("filter_status", "Status")), search_(named(new QLineEdit, "filter_search"))
+      status_(make_list("filter_status", "Status")), search_(make_search_field("filter_search"))
 {
     for (const auto& type : TYPES)
         type_->addItem(type.label, type.doc_type);

@@ -15,7 +15,7 @@ TEST(InvoiceMark, ADunnedInvoiceIsClosedByItsPayment)
         {5, false, PaymentStatus::partial, "D3"}, {2, false, PaymentStatus::paid, "CLOSED"},
         {0, false, PaymentStatus::paid, "—"}, {2, true, PaymentStatus::paid, "STOP"}};
     for (const auto& [stage, blocked, payment, code] : cases)
-        EXPECT_EQ((InvoiceMark{payment, {stage, blocked, ""}}.dunning_code()), code);
+        EXPECT_EQ((InvoiceMark{.payment = payment, .dunning = {stage, blocked, ""}}.dunning_code()), code);
 }
 
 }

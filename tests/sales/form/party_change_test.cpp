@@ -67,8 +67,10 @@ TEST(PartyChange, WhatBelongsToACustomerStaysWithHimAndComesBack)
 
     form = before;
     form.current_doc_type = "OFFER";
+    const std::vector<PrepaymentRow> plan = {{.description = "Bei Auftrag", .invoice_reference = "1"}};
+    form.prepay_rows = plan;
     change_customer(form, parties("Meier"), parties("Schulze"));
-    EXPECT_EQ(form.prepay_rows, before.prepay_rows) << "a plan is nobody's money";
+    EXPECT_EQ(form.prepay_rows, plan) << "a plan is nobody's money";
     EXPECT_EQ(form.attachments_list, before.attachments_list) << "the user was asked";
 }
 

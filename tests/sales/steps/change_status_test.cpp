@@ -152,6 +152,9 @@ TEST_F(ChangeStatusTest, AsksBeforeACreditGoesToTheWrongPlace)
     EXPECT_THAT(question(credit), StartsWith("„Final“ lässt sich"));
     credit["buyer"].update({{"name", "Schulze"}, {"customer_number", "K-9"}});
     EXPECT_THAT(question(credit), AllOf(HasSubstr("RE-1 ging an"), HasSubstr("geht an Schulze")));
+    set_path(credit, "doc.currency", "CHF");
+    EXPECT_THAT(question(credit), HasSubstr("RE-1 lautet auf EUR, diese hier auf CHF"));
+    set_path(credit, "doc.currency", "EUR");
 
     set_path(credit, "amounts.total_gross", 11.9);
     credit["buyer"] = test::sample_invoice()["buyer"];

@@ -94,6 +94,7 @@ TEST_F(EditedDocumentTest, ATypeChangedBackGivesTheStoredDocumentBack)
     EXPECT_FALSE(document_.is_issued());
     EXPECT_TRUE(document_.form().prepay_rows.empty()) << "a plan is no money received";
     EXPECT_NE(document_.form().text_intro, form.text_intro);
+    document_.form().prepay_rows = {{.description = "Erhalten"}};
     change("OC");
     change("OFFER");
     EXPECT_EQ(document_.form(), form);
@@ -121,6 +122,12 @@ TEST_F(EditedDocumentTest, ATypeChangedBackBringsNoMoneyOfAnotherCustomer)
     document_.change_customer(meier, schulze, Files::go);
     document_.change_type("OC", schulze, texts, true);
     EXPECT_TRUE(document_.form().prepay_rows.empty());
+
+    document_.begin(form);
+    document_.change_type("OFFER", meier, texts, true);
+    EXPECT_TRUE(document_.form().prepay_rows.empty()) << "what was received is no plan";
+    document_.change_type("OC", meier, texts, true);
+    EXPECT_EQ(document_.form().prepay_rows, form.prepay_rows);
 }
 
 TEST_F(EditedDocumentTest, ACancellationTakesOverWhatItCancels)

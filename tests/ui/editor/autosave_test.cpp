@@ -75,7 +75,7 @@ TEST_F(AutosaveTest, LaterKeepsTheOldOne)
 {
     leave_behind("");
     QTimer::singleShot(
-        0, [] { child<QPushButton>(*QApplication::activeModalWidget(), "message_cancel")->click(); });
+        0, [] { ui::test::child<QPushButton>(*QApplication::activeModalWidget(), "message_cancel")->click(); });
     editor_.on_started();
     editor_.document().change_form([](sales::EditorForm& form) { form.doc_number = "RE-8"; });
     Autosave autosave(editor_.document());

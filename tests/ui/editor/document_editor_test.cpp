@@ -7,6 +7,7 @@
 #include "foundation/time.h"
 #include "parties/customers.h"
 #include "sales/form/preset_files.h"
+#include "sales/rules/draft.h"
 #include "sales/rules/numbering.h"
 #include "sales/store/recovery_copies.h"
 #include "sales/store/sales_repository.h"
@@ -413,6 +414,14 @@ TEST_F(DocumentEditorTest, AnotherTypeMakesItADraftAgain)
     type("doc_number", "RE-1");
     ASSERT_TRUE(editor_.save());
     EXPECT_EQ(stored("RE-1", "meta.status"), "DRAFT");
+
+    editor_.document().change_doc_type("OFFER");
+    auto issued = *repository_->load_document("INVOICE", "RE-1");
+    sales::set_status(issued, "FINAL");
+    repository_->save_document_snapshot(issued);
+    editor_.on_documents_changed();
+    editor_.document().change_doc_type("INVOICE");
+    EXPECT_FALSE(editor_.document().can_edit()) << "a colleague has issued it meanwhile";
 }
 
 TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)

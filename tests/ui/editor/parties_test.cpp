@@ -294,6 +294,9 @@ protected:
             auto customer = parties::Customers(*app_.store).find_customer("K1").value();
             customer.fax = std::to_string(random_());
             parties::Customers(*app_.store).upsert_customer(customer);
+            auto company = parties::Companies(*app_.store).get_company_profile("Nord GmbH").value();
+            company.fax = customer.fax;
+            parties::Companies(*app_.store).upsert_company(company);
         }
         }
         QApplication::processEvents();
@@ -351,11 +354,33 @@ TEST_F(AnyOrderOfSaving, StoresTheOneFieldThatWasTyped)
         ASSERT_EQ(phones(), typed + typed) << round;
         ASSERT_EQ(presets().find("Alte Str."), std::string::npos) << round;
         ASSERT_EQ(stored("phone"), before) << round;
+        editor_->new_document("INVOICE"); // perhaps with another preset of the company
+        const auto company = editor_->document().parties().company;
+        ASSERT_EQ(company.street + company.phone, "Neue Str." + typed) << round;
     }
     std::set<std::string> accounts;
     for (const auto& preset : read_suppliers())
         accounts.insert(text_at(preset, "profile_name") + text_at(preset, "iban"));
     EXPECT_TRUE(accounts.contains("StandardDE2") && accounts.contains("ZweitkontoDE7"));
+}
+
+TEST_F(EditorParties, EachCustomerWhoWasTypedGetsHisDocument)
+{
+    editor_->new_document("INVOICE");
+    auto old = editor_->document().build_document().snapshot;
+    old["buyer"]["name"] = "Weber";
+    editor_->document().close();
+    for (const char* name : {"Müller", "Maier"}) { // none of them saved
+        child<QAbstractButton>(*master_data_, "clear_customer")->click();
+        child<QLineEdit>(*master_data_, "buyer_name")->setText(name);
+        ASSERT_TRUE(editor_->open_snapshot(old));
+        EXPECT_EQ(editor_->document().parties().buyer.name, "Weber");
+    }
+    for (const char* name : {"Maier", "Müller", ""}) {
+        editor_->new_document("INVOICE");
+        QTest::qWait(5);
+        EXPECT_EQ(editor_->document().parties().buyer.name, name);
+    }
 }
 
 // By each road that leads from one customer to another.
@@ -407,8 +432,10 @@ TEST_F(EditorParties, NothingOfOneCustomerIsLeftInAnothersDocument)
     ASSERT_TRUE(editor_->open_draft(sales::build_follow_up(stored, {"OC", "AB-7", "INVOICE"})));
     choose_customer("Schulze");
     expect_nothing_of_meier("follow-up");
-    editor_->new_document("OC");
-    load_preset(editor_->document(), "Auftrag");
+    ASSERT_TRUE(editor_->open_draft(sales::SalesRepository::build_template_from_snapshot(stored)));
+    choose_customer("Schulze");
+    ui::test::accept_messages([&] { load_preset(editor_->document(), "Auftrag"); });
+    EXPECT_NE(editor_->document().form().doc_number.find("KMEIER"), std::string::npos) << "his preset";
     choose_customer("Schulze");
     expect_nothing_of_meier("preset");
     ASSERT_TRUE(editor_->save());

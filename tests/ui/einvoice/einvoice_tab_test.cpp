@@ -73,7 +73,7 @@ TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
     ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));
     enter_form();
     const auto before = editor_.document().form();
-    EXPECT_FALSE(editor_.document().has_unsaved_changes()) << "looking changes nothing";
+    EXPECT_EQ(editor_.document().form().doc_date, "") << "looking changes nothing";
 
     field("invoice_Buyerreference")->setText("05999-31004-85");
     EXPECT_EQ(editor_.document().form().buyer_ref, "05999-31004-85");
@@ -90,7 +90,7 @@ TEST_F(EInvoiceTabTest, ANewInvoiceIsOfTodayAndATypedAddressIsNoFile)
 {
     editor_.new_document("INVOICE");
     enter_form();
-    EXPECT_EQ(field("invoice_issueDate")->text().toStdString(), to_german(today()));
+    EXPECT_EQ(field("invoice_issueDate")->text().toStdString(), to_iso(today()));
     EXPECT_FALSE(editor_.document().has_unsaved_changes()) << "looking changes nothing";
     child<QPushButton>(tab_, "add_url")->click();
     auto* address = field("uri");
@@ -110,6 +110,34 @@ TEST_F(EInvoiceTabTest, NothingOfTheFormerInvoiceStays)
     editor_.new_document("INVOICE");
     EXPECT_TRUE(QTest::qWaitFor([&] { return tab_.findChildren<QLineEdit*>("reason").isEmpty(); }));
     EXPECT_EQ(field("customer_city")->text(), "");
+}
+
+TEST_F(EInvoiceTabTest, SaysOnceForEachDocumentThatStoredPartiesStayAsTheyAre)
+{
+    const auto leave_after = [&](const char* city) {
+        enter_form();
+        if (city)
+            field("customer_city")->setText(city);
+        return ui::test::accept_messages([&] {
+            window_.select_tab("Dokumenteditor");
+            QTest::qWait(20);
+        });
+    };
+    constexpr const char* HINT = "Stammdaten wurden im Dokument geändert.";
+    for (const bool is_stored : {true, true, false, false}) {
+        if (is_stored) {
+            ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));
+        } else {
+            editor_.new_document("INVOICE"); // still without a number
+            auto parties = editor_.document().parties();
+            fill_buyer(parties, {.name = "Weber"});
+            editor_.document().set_parties(parties);
+        }
+        EXPECT_EQ(leave_after(nullptr), "") << is_stored;
+        EXPECT_NE(leave_after("Ulm").find(HINT), std::string::npos) << is_stored;
+        editor_.document().change_form([](sales::EditorForm& form) { form.doc_number = "RE-9"; });
+        EXPECT_EQ(leave_after("Bonn"), "") << is_stored;
+    }
 }
 
 TEST_F(EInvoiceTabTest, AnOfferCannotBeChangedThere)

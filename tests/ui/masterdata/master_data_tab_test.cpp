@@ -12,6 +12,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QFileDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -121,6 +122,11 @@ protected:
         }
         const auto [button, name] = answers_.front();
         answers_.erase(answers_.begin());
+        if (auto* files = qobject_cast<QFileDialog*>(&dialog)) {
+            child<QLineEdit>(dialog, "fileNameEdit")->setText(name);
+            QMetaObject::invokeMethod(files, "accept");
+            return;
+        }
         if (name)
             child<QLineEdit>(dialog, "new_name")->setText(name);
         child<QPushButton>(dialog, button)->click();
@@ -232,6 +238,25 @@ TEST_F(MasterData, TakesACustomerByKeyboardAlone)
     wait_for_dialog(&waiting);
     QTest::keyClick(first, Qt::Key_S, Qt::ControlModifier);
     EXPECT_EQ(parties::Customers(*app_.store).find_customer("K-7")->name, "Holtmoor");
+}
+
+TEST_F(MasterData, SavesTheCodeThatIsStillBeingTyped)
+{
+    type("f_name", "Nordhell");
+    tab_->show();
+    tab_->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(tab_.get()));
+    tab_->show_company_form();
+    auto* country = child<QComboBox>(*tab_, "f_country_code");
+    country->setFocus();
+    country->lineEdit()->setText("Österreich");
+    answers_ = {{"message_ok"}};
+    QObject waiting;
+    wait_for_dialog(&waiting);
+    QTest::keyClick(country, Qt::Key_S, Qt::ControlModifier);
+    const auto saved = parties::Companies(*app_.store).find_company({.name = "Nordhell"});
+    ASSERT_TRUE(saved);
+    EXPECT_EQ(saved->country_code, "AT");
 }
 
 TEST_F(MasterData, KeepsWhatAColleagueHasChangedMeanwhile)
@@ -694,6 +719,71 @@ TEST_F(MasterData, ANewAccountReachesEachPresetThatHadTheFormerOne)
     const auto stored = parties::Companies(*app_.store).get_company().value();
     EXPECT_EQ(stored.iban + stored.phone, "DE21");
     EXPECT_EQ(text_at(read_suppliers()[2], "iban"), "DE7");
+}
+
+TEST_F(MasterData, ARenamedCompanyIsThereAfterTheNextStart)
+{
+    parties::Companies companies(*app_.store);
+    write_suppliers({{{"name", "Nord GmbH"}, {"city", "Kiel"}}});
+    open();
+    press("save_company", {{"message_ok"}}); // for the first time: nothing to ask
+    write_suppliers({});
+    for (const bool has_preset : {false, true}) {
+        if (has_preset)
+            write_suppliers({{{"profile_name", "Standard"}, {"name", "Nord KG"}, {"city", "Kiel"}}});
+        SettingsStore(get_config_path())
+            .set_setting("masterdata.firm.default_profile_name", has_preset ? "Standard" : "Nord GmbH");
+        open();
+        const char* name = has_preset ? "Nord AG" : "Nord KG";
+        type("f_name", name);
+        press("save_company", {{"message_ok"}, {"message_ok"}});
+        EXPECT_TRUE(was_told("jetzt „Nord ")) << messages_.join("|").toStdString();
+        open();
+        EXPECT_EQ(forms().company.name, name);
+        EXPECT_EQ(forms().company.city, "Kiel");
+    }
+    type("f_name", "Süd GmbH"); // another one
+    press("save_company", {{"message_cancel"}, {"message_ok"}});
+    open();
+    EXPECT_EQ(forms().company.name, "Nord AG");
+    EXPECT_EQ(companies.list_companies().size(), 4u);
+}
+
+TEST_F(MasterData, ThePresetOfAReplacedCompanyMixesNoTwoAddresses)
+{
+    parties::Companies companies(*app_.store);
+    companies.upsert_company({.name = "Nord GmbH", .street = "Am Hafen", .city = "Kiel"});
+    companies.upsert_company({.name = "Süd GmbH", .street = "Am Markt", .city = "Ulm"});
+    write_suppliers({{{"name", "Süd GmbH"}, {"street", "Am Markt"}, {"city", "Ulm"}}});
+    open();
+    choose("company_db", "Nord GmbH");
+    press("load_company", {});
+    type("f_name", "Süd GmbH");
+    type("f_street", "Am Kai");
+    press("save_company", {{"message_ok"}, {"message_ok"}});
+    const auto preset = read_suppliers().at(0);
+    EXPECT_EQ(text_at(preset, "street") + text_at(preset, "city"), "Am KaiKiel");
+    EXPECT_EQ(companies.get_company_profile("Süd GmbH")->city, "Kiel");
+}
+
+TEST_F(MasterData, AChosenLogoIsStoredWithTheCompany)
+{
+    parties::Companies companies(*app_.store);
+    companies.upsert_company({.name = "Nord GmbH", .phone = "1"});
+    write_suppliers({company("Standard", "Nord GmbH")});
+    open();
+    type("f_phone", "2");
+    const auto picture = data_.scratch() / "Zeichen.PNG";
+    orvedo::test::write_text(picture, "a picture");
+    press("choose_logo", {{"accept", picture.c_str()}, {"message_ok"}});
+    EXPECT_TRUE(was_told("Logo gespeichert"));
+    const auto logo = forms().company.logo_path;
+    EXPECT_EQ(orvedo::test::read_text(get_data_dir() / logo), "a picture");
+    const auto stored = companies.get_company().value();
+    EXPECT_EQ(stored.logo_path + stored.phone, logo + "1") << "that field alone";
+    EXPECT_EQ(text_at(read_suppliers().at(0), "logo_path"), logo);
+    tab_->select_company({.name = "Nord GmbH"});
+    EXPECT_EQ(forms().company.logo_path, logo);
 }
 
 TEST_F(MasterData, ARemovedLogoStaysAway)

@@ -1,6 +1,7 @@
 #include "ui/editor/answers.h"
 #include "ui/shell/fake_app.h"
 
+#include "database/schema_gate.h"
 #include "foundation/paths.h"
 #include "foundation/settings/named_settings.h"
 #include "foundation/settings/settings_store.h"
@@ -190,8 +191,7 @@ TEST_F(SettingsTabTest, ABackupGoesIntoTheChosenFolderTooAndCountsAsTheOwnOne)
     const auto back_up = [this] {
         return accept_messages([this] { child<QAbstractButton>(tab_, "create_backup")->click(); });
     };
-    std::filesystem::copy_file(
-        app_.store->db_path(), get_db_path(), std::filesystem::copy_options::overwrite_existing);
+    database::ensure_schema(get_db_path());
     EXPECT_THAT(back_up(), testing::HasSubstr("nicht erreichbar")) << "it is not made anew";
     EXPECT_EQ(text_at(stored(), "gobd.last_backup_confirmed"), "");
     std::filesystem::create_directories(folder);

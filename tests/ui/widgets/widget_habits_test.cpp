@@ -99,7 +99,7 @@ TEST_F(WidgetHabits, FindLeadsToTheNearestSearchField)
     auto* near_column = new QVBoxLayout(near);
     auto* button = new QPushButton;
     const auto add_search = [](QVBoxLayout* to) {
-        auto* search = named(new QLineEdit, "search");
+        auto* search = make_search_field("search");
         to->addWidget(search);
         return search;
     };

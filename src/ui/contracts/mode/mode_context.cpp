@@ -17,19 +17,31 @@ struct PhaseState {
     const char* access_state;
 };
 
-// In the order of `CheckoutPhase`.
-constexpr PhaseState PHASES[] = {
-    {"pending", "pending"},
-    {"blocked", "context_invalid"},
-    {"ready", "checkout_available"},
-    {"blocked", "read_only"},
-    {"ready", "checkout_active"},
-    {"ready", "checkout_active_dirty"},
-    {"blocked", "recovery_required"},
-    {"blocked", "recovery_required"},
-    {"blocked", "stale_lock"},
-    {"ready", "checkout_inactive"},
-};
+PhaseState state_in(CheckoutPhase phase)
+{
+    switch (phase) {
+    case CheckoutPhase::context_pending:
+        return {"pending", "pending"};
+    case CheckoutPhase::context_error:
+        return {"blocked", "context_invalid"};
+    case CheckoutPhase::ready_for_checkout:
+        return {"ready", "checkout_available"};
+    case CheckoutPhase::locked_by_other:
+        return {"blocked", "read_only"};
+    case CheckoutPhase::checkout_active_clean:
+        return {"ready", "checkout_active"};
+    case CheckoutPhase::checkout_active_dirty:
+        return {"ready", "checkout_active_dirty"};
+    case CheckoutPhase::recovery_required:
+    case CheckoutPhase::commit_partial_pending:
+        return {"blocked", "recovery_required"};
+    case CheckoutPhase::stale_lock_detected:
+        return {"blocked", "stale_lock"};
+    case CheckoutPhase::released_or_inactive:
+        break;
+    }
+    return {"ready", "checkout_inactive"};
+}
 
 bool is_one_of(std::string_view text, std::initializer_list<std::string_view> values)
 {
@@ -60,7 +72,7 @@ void describe_team_checkout(RuntimeModeContext& context, const RuntimeMode& stat
     context.read_only_state
         = context.local_session_read_only || (!capabilities.can_commit && !capabilities.can_release_checkout);
 
-    const auto& known = PHASES[static_cast<size_t>(phase)];
+    const auto known = state_in(phase);
     context.mode_context_state = known.mode_context_state;
     context.access_state = known.access_state;
     if (context.local_session_available

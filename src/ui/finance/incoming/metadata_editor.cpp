@@ -1,6 +1,7 @@
 #include "ui/finance/incoming/metadata_editor.h"
 
 #include "foundation/json_access.h"
+#include "ui/contracts/store_for_writing.h"
 #include "ui/finance/incoming/receipt_rows.h"
 #include "ui/widgets/dialogs/amount_field.h"
 #include "ui/widgets/dialogs/attempt.h"
@@ -114,9 +115,7 @@ void MetadataEditor::reject()
 
 void MetadataEditor::save()
 {
-    if (!app_.ensure_shared_db_write_allowed(QString("Metadaten speichern"), this))
-        return;
-    const auto store = app_.repositories().repo();
+    const auto store = store_for_writing(app_, "Metadaten speichern", this);
     if (!store)
         return;
     try {

@@ -14,6 +14,7 @@
 #include "ui/contracts/contacts_access.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/finance_access.h"
+#include "ui/contracts/store_for_writing.h"
 #include "ui/finance/incoming/einvoice_import.h"
 #include "ui/finance/incoming/history_dialog.h"
 #include "ui/widgets/dialogs/attempt.h"
@@ -89,9 +90,7 @@ bool ReceiptCommands::write(const char* action, const char* failure,
     const std::function<void(database::SQLiteStore& store)>& work, QWidget* parent)
 {
     parent = parent ? parent : parent_;
-    if (!app_.ensure_shared_db_write_allowed(QString(action), parent))
-        return false;
-    const auto store = app_.repositories().repo(); // a new right to write may have bound another one
+    const auto store = store_for_writing(app_, action, parent);
     if (!store)
         return false;
     try {
@@ -111,9 +110,7 @@ void ReceiptCommands::decide(const Receipts& receipts, const DecisionTexts& text
         notify_info(HINT, "Bitte mindestens einen Beleg auswählen.", parent_);
         return;
     }
-    if (!may_write(texts.action))
-        return;
-    const auto store = app_.repositories().repo();
+    const auto store = store_for_writing(app_, texts.action, parent_);
     if (!store)
         return;
     const bool bulk = receipts.size() > 1;

@@ -7,6 +7,7 @@
 #include "foundation/text.h"
 #include "parties/vendor_proposal.h"
 #include "sales/files/artifact_store.h"
+#include "ui/contracts/store_for_writing.h"
 #include "ui/finance/incoming/einvoice_import.h"
 #include "ui/finance/incoming/metadata_editor.h"
 #include "ui/finance/incoming/missing_report.h"
@@ -519,9 +520,7 @@ void ReceiptsPage::edit_metadata(const Receipt& receipt)
     if (!may_leave(receipt.id(), this))
         return;
     if (!editor_) {
-        if (!app_.ensure_shared_db_write_allowed(QString("Metadaten bearbeiten"), this))
-            return;
-        const auto store = app_.repositories().repo();
+        const auto store = store_for_writing(app_, "Metadaten bearbeiten", this);
         if (!store)
             return;
         finance::record_editing(*store, receipt.id());

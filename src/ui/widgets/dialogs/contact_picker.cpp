@@ -10,6 +10,7 @@
 #include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/widget_habits.h"
 
 #include <QBoxLayout>
 #include <QComboBox>
@@ -54,7 +55,7 @@ class ContactPickerDialog final : public QDialog {
 public:
     ContactPickerDialog(QWidget* parent, std::shared_ptr<database::SQLiteStore> store, ContactTypes types)
         : QDialog(parent), store_(std::move(store)), types_(types), type_(named(new QComboBox, "type")),
-          search_(named(new QLineEdit, "search"))
+          search_(make_search_field("search"))
     {
         setObjectName(QStringLiteral("contact_picker"));
         setWindowTitle(QStringLiteral("Kontakt auswählen"));

@@ -9,6 +9,7 @@
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/widget_habits.h"
 
 #include <QApplication>
 #include <QBoxLayout>
@@ -183,7 +184,7 @@ void DocumentListView::build(const ListOptions& options)
 
 void DocumentListView::add_search(QHBoxLayout* row, const ListOptions& options)
 {
-    parts_->search = named(new QLineEdit, "search");
+    parts_->search = make_search_field("search");
     parts_->search->setPlaceholderText(options.search_placeholder);
     parts_->search->setAccessibleName(QStringLiteral("Suche"));
     if (options.search_width > 0)

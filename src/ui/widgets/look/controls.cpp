@@ -65,6 +65,8 @@ QPushButton* make_button(const char* name, const QString& text, Tone tone, Empha
 {
     auto* button = named(new QPushButton(text), name);
     button->setAutoDefault(false);
+    // Enter in a dialog takes its next step, unless that destroys something or the dialog says otherwise.
+    button->setDefault(place == Place::dialog && emphasis == Emphasis::filled && tone != Tone::danger);
     set_tone(button, tone, emphasis);
     set_place(button, place);
     return button;

@@ -1,6 +1,7 @@
 #include "ui/widgets/look/widget_habits.h"
 
 #include "platform/title_bar.h"
+#include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/theme_style.h"
 #include "ui/widgets/look/tool_tip.h"
@@ -20,7 +21,6 @@
 #include <QSplitter>
 #include <QStyle>
 #include <QTabBar>
-#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -52,11 +52,13 @@ bool is_enter(const QKeyEvent& event)
     return (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) && !event.isAutoRepeat();
 }
 
+constexpr const char* IS_SEARCH = "is_search";
+
 QLineEdit* find_search(const QWidget* from)
 {
     for (const auto* place = from; place; place = place->isWindow() ? nullptr : place->parentWidget())
         for (auto* field : place->findChildren<QLineEdit*>())
-            if (field->objectName().endsWith("search") && field->isVisible() && field->isEnabled())
+            if (field->property(IS_SEARCH).toBool() && field->isVisible() && field->isEnabled())
                 return field;
     return nullptr;
 }
@@ -76,18 +78,6 @@ void enter_first_field(const QDialog& dialog)
     for (auto* field = dialog.nextInFocusChain(); field != &dialog; field = field->nextInFocusChain())
         if (is_typed_into(*field) && field->isVisibleTo(&dialog) && field->isEnabled())
             return field->setFocus();
-}
-
-void choose_default_button(const QDialog& dialog)
-{
-    const auto buttons = dialog.findChildren<QPushButton*>();
-    const auto is_next_step = [](const QPushButton* button) {
-        return button->property("filled").toBool() && button->property("place") == "dialog"
-            && button->property("tone") != "danger";
-    };
-    const auto next_step = std::ranges::find_if(buttons, is_next_step);
-    if (next_step != buttons.end() && std::ranges::none_of(buttons, &QPushButton::isDefault))
-        (*next_step)->setDefault(true);
 }
 
 // Tabs show the focus to those who move it by keys: whoever clicks sees where he is.
@@ -187,10 +177,8 @@ private:
     {
         if (has_placeholder(&widget))
             set_placeholder_color(&widget);
-        if (const auto* dialog = qobject_cast<QDialog*>(&widget)) {
+        if (const auto* dialog = qobject_cast<QDialog*>(&widget))
             enter_first_field(*dialog);
-            choose_default_button(*dialog);
-        }
         if (widget.isWindow() && applied_theme().is_dark())
             platform::use_dark_title_bar(widget.winId());
     }
@@ -230,6 +218,13 @@ void install_widget_habits()
     installed = new WidgetHabits(qApp);
     QObject::connect(installed, &QObject::destroyed, [] { installed = nullptr; });
     qApp->installEventFilter(installed);
+}
+
+QLineEdit* make_search_field(const char* name)
+{
+    auto* field = named(new QLineEdit, name);
+    field->setProperty(IS_SEARCH, true);
+    return field;
 }
 
 void open_before_choosing(QComboBox* list)

@@ -4,7 +4,7 @@
 #include "foundation/money_input.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "sales/document/adjustments.h"
+#include "sales/document/adjustment_amounts.h"
 
 #include <algorithm>
 

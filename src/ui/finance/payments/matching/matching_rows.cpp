@@ -18,15 +18,28 @@ namespace orvedo::ui {
 namespace {
 
 using finance::LinkState;
+using finance::MetadataState;
 using finance::QueueClass;
 using sales::DocumentStatus;
 
 constexpr QueueClass QUEUES[] = {QueueClass::auto_safe, QueueClass::review, QueueClass::manual};
-constexpr Tone QUEUE_TONES[] = {Tone::success, Tone::warning, Tone::quiet};
 constexpr LinkState STATES[]
     = {LinkState::unlinked, LinkState::partial, LinkState::linked, LinkState::ignored};
-// By `finance::MetadataState`.
-constexpr Tone METADATA_TONES[] = {Tone::quiet, Tone::danger, Tone::warning, Tone::success, Tone::quiet};
+
+Tone tone_of(QueueClass queue)
+{
+    return queue == QueueClass::auto_safe ? Tone::success
+        : queue == QueueClass::review     ? Tone::warning
+                                          : Tone::quiet;
+}
+
+Tone tone_of(MetadataState state)
+{
+    return state == MetadataState::missing ? Tone::danger
+        : state == MetadataState::partial  ? Tone::warning
+        : state == MetadataState::ready    ? Tone::success
+                                           : Tone::quiet;
+}
 
 ColumnDef amount_column(const char* label)
 {
@@ -56,7 +69,7 @@ std::vector<ColumnDef> queue_columns()
     ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = link_state_tone;
     ColumnDef queue{.id = "queue", .label = "Queue", .is_second = true};
-    queue.mark = [](const Json& row) { return QUEUE_TONES[as_int(get(row, "queue_class"))]; };
+    queue.mark = [](const Json& row) { return tone_of(QueueClass(as_int(get(row, "queue_class")))); };
     return {{.id = "date", .label = "Datum", .is_second = true}, amount_column("Betrag"),
         {.id = "purpose", .label = "Gegenpartei / Zweck", .stretch = true, .is_main = true},
         std::move(status), std::move(queue)};
@@ -101,7 +114,8 @@ std::vector<ColumnDef> invoice_candidate_columns()
 std::vector<ColumnDef> receipt_candidate_columns()
 {
     ColumnDef metadata{.id = "metadata", .label = "Metadaten"};
-    metadata.mark = [](const Json& row) { return METADATA_TONES[as_int(get(row, "metadata_state"))]; };
+    metadata.mark
+        = [](const Json& row) { return tone_of(MetadataState(as_int(get(row, "metadata_state")))); };
     ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) {
         return text_at(row, "status_code") == "REVIEWED" ? Tone::success : Tone::quiet;

@@ -8,6 +8,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/store_for_writing.h"
 #include "ui/finance/payments/feed/feed_rows.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -192,9 +193,7 @@ bool link_payment(AppContext& app, finance::PaymentLink link, const QString& suc
 
 bool unlink_payment(AppContext& app, long long transaction_id, QWidget* parent)
 {
-    if (!app.ensure_shared_db_write_allowed(QString("Zuordnung lösen"), parent))
-        return false;
-    const auto store = app.repositories().repo();
+    const auto store = store_for_writing(app, "Zuordnung lösen", parent);
     if (!store)
         return false;
     const auto payment = finance::BankTransactions(*store).get_bank_transaction(transaction_id);

@@ -1,4 +1,4 @@
-#include "sales/document/adjustments.h"
+#include "sales/document/adjustment_amounts.h"
 
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
@@ -25,7 +25,7 @@ bool is_percentage(const Json& item)
     return amount == 0.0 || (base != 0.0 && std::abs(amount - base * percent / 100.0) <= HALF_A_CENT);
 }
 
-double amount_at(const Json& item, double line_total)
+double amount_of_item(const Json& item, double line_total)
 {
     return is_percentage(item) ? round2_half_even(line_total * (percent_of(item) / 100.0))
                                : number_or(get(item, "amount"));
@@ -35,7 +35,7 @@ Json priced_items(Json items, double line_total)
 {
     for (auto& item : items)
         if (is_percentage(item)) {
-            item["amount"] = amount_at(item, line_total);
+            item["amount"] = amount_of_item(item, line_total);
             item["base_amount"] = line_total;
         }
     return items;
@@ -45,7 +45,7 @@ double sum_of_amounts(const Json& items, double line_total)
 {
     double sum = 0.0;
     for (const auto& item : items)
-        sum += amount_at(item, line_total);
+        sum += amount_of_item(item, line_total);
     return sum;
 }
 

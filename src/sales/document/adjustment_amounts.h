@@ -14,7 +14,7 @@ double percent_of(const Json& item);
 bool is_percentage(const Json& item);
 
 // What an item of a position comes to, in cents.
-double amount_at(const Json& item, double line_total);
+double amount_of_item(const Json& item, double line_total);
 // The items of a position with that amount, ready to be stored.
 Json priced_items(Json items, double line_total);
 double sum_of_amounts(const Json& items, double line_total);

@@ -1,0 +1,11 @@
+#pragma once
+
+namespace orvedo::finance {
+
+// A cent may be missing or too much: 99.99 of 100.00 is paid.
+constexpr bool is_negligible(long long cents)
+{
+    return cents <= 1;
+}
+
+}
