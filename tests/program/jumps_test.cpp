@@ -8,6 +8,7 @@
 #include "parties/customers.h"
 #include "parties/vendors.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/contacts_access.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/lists/document_list_view.h"
@@ -325,4 +326,36 @@ TEST_F(Jumps, LastWhileTheUserGoesThroughTheirDocuments)
         EXPECT_TRUE(shows(INBOX, received)) << by_button;
     }
     finds_his_own(INBOX);
+}
+
+TEST_F(Jumps, LeaveTheOwnViewOfContactsAndArchive)
+{
+    const auto search = [&](const char* label) { return child<QLineEdit>(tab(label), "search"); };
+    const auto come_back_to = [&](const char* label) {
+        window_->select_tab("Dashboard");
+        window_->select_tab(label);
+        QTest::qWait(20);
+    };
+
+    window_->select_tab("Kontakte");
+    QTest::keyClicks(search("Kontakte"), NOWHERE);
+    window_->neighbour<ContactsAccess>()->show_contact(parties::ContactType::vendor, "L1");
+    const auto& contacts = *child<DocumentListView>(tab("Kontakte"), "contacts");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return contacts.get_selected().size() == 1; }));
+    come_back_to("Kontakte");
+    EXPECT_EQ(search("Kontakte")->text(), NOWHERE);
+
+    window_->select_tab("Archiv");
+    search("Archiv")->setText("RE-1");
+    select(*child<DocumentListView>(tab("Archiv"), "invoices"), "RE-1");
+    press_in_menu("Archiv", "way_menu", "Zu Finanzen: Mahnwesen");
+    come_back_to("Archiv");
+    search("Archiv")->setText(NOWHERE);
+    window_->select_tab("Finanzen");
+    child<QPushButton>(tab("Finanzen"), "go_back")->click();
+    QTest::qWait(100);
+    EXPECT_EQ(window_->current_tab(), "Archiv");
+    EXPECT_EQ(search("Archiv")->text(), "RE-1");
+    come_back_to("Archiv");
+    EXPECT_EQ(search("Archiv")->text(), NOWHERE);
 }

@@ -1,6 +1,7 @@
 #include "finance/dunning/invoice_marks.h"
 
 #include "foundation/log.h"
+#include "sales/document/lifecycle.h"
 
 #include <algorithm>
 
@@ -23,6 +24,11 @@ auto read_or_nothing(const char* what, const Read& read) -> decltype(read())
     }
 }
 
+}
+
+std::string InvoiceMark::shown_status(const std::string& status) const
+{
+    return is_cancelled ? sales::DocumentStatus::CANCELED : status;
 }
 
 const char* InvoiceMark::payment_code() const

@@ -11,6 +11,8 @@ struct InvoiceMark {
     bool is_cancelled = false; // by another invoice, whatever its own status says
     DunningState dunning;
 
+    // In place of the invoice's own one, which stays as it is stored.
+    std::string shown_status(const std::string& status) const;
     const char* payment_code() const; // "PAID", "PART", "OVER" or "OPEN"
     // "STOP", "D1" to "D3", "CLOSED" once it is paid; "—" when nobody was reminded.
     const char* dunning_code() const;

@@ -24,12 +24,13 @@ using sales::DocumentStatus;
 
 const Logger LOG("archive");
 
-constexpr size_t ROW_MEMBERS = 18;
+constexpr size_t ROW_MEMBERS = 19;
 constexpr size_t YEAR = 4;
 
 Json build_row(const ArchiveRow& invoice, const sales::ArtifactFlags& files, const finance::InvoiceMark& mark)
 {
     const auto status = sales::normalize_status(invoice.status);
+    const auto shown_status = mark.shown_status(status);
     const auto amount = signed_amount(invoice, invoice.amount);
     // Appended one by one, which is faster by far than a list in braces.
     Json record = Json::object();
@@ -44,7 +45,8 @@ Json build_row(const ArchiveRow& invoice, const sales::ArtifactFlags& files, con
     row.emplace_back("customer", invoice.customer);
     row.emplace_back("amount", fmt::format("{:.2f} {}", amount, invoice.currency));
     row.emplace_back("amount_raw", amount);
-    row.emplace_back("status", sales::get_status_label(status));
+    row.emplace_back("status", sales::get_status_label(shown_status));
+    row.emplace_back("status_shown", shown_status);
     row.emplace_back("status_raw", status);
     row.emplace_back("pay", mark.payment_code());
     row.emplace_back("dun", mark.dunning_code());
@@ -116,7 +118,7 @@ std::vector<ColumnDef> archive_columns()
     };
     auto status = centred("status", "Status");
     status.is_main = true;
-    status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
+    status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_shown"))); };
     auto payment = centred("pay", "Zahlung");
     payment.is_main = true;
     payment.mark = [](const Json& row) { return payment_tone(text_at(row, "pay")); };
@@ -126,7 +128,7 @@ std::vector<ColumnDef> archive_columns()
         {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true},
         sorted_by(
             {.id = "amount", .label = "Betrag", .anchor = Anchor::right, .is_main = true}, "amount_raw"),
-        sorted_by(std::move(status), "status_raw"),
+        sorted_by(std::move(status), "status_shown"),
         std::move(payment),
         dunning_column("dun", "dun_sort"),
         tick_column("pdf", "PDF"),

@@ -211,6 +211,29 @@ ArchiveChoice ArchiveTab::choice() const
         trimmed(from_qt(search_->text()))};
 }
 
+FilterState ArchiveTab::filters() const
+{
+    const auto [year, status, search] = choice();
+    return {{"year", year}, {"status", status}, {"search", search.empty() ? Json() : Json(search)}};
+}
+
+void ArchiveTab::show_filters(const Json& filters)
+{
+    const auto year = to_qt(text_at(filters, "year"));
+    if (year_->findData(year) < 0)
+        year_->addItem(year, year);
+    select_entry(year_, year);
+    select_entry(status_, to_qt(text_at(filters, "status")));
+    search_->setText(to_qt(text_at(filters, "search")));
+}
+
+void ArchiveTab::on_tab_activated()
+{
+    if (app_.visit() != sent_in_ && own_filters_.are_aside())
+        show_filters(own_filters_.take_back(filters()));
+    reload_timer_.start(0);
+}
+
 void ArchiveTab::reload()
 {
     const auto repository = app_.repositories().sales_repo();
@@ -374,12 +397,10 @@ void ArchiveTab::apply_navigation_payload(const NavigationPayload& payload)
         return;
     wanted_ = {{"id", id}, {"number", number}};
     if (!is_missing(payload, "search")) {
-        const auto year = to_qt(text_at(payload, "year"));
-        if (year_->findData(year) < 0)
-            year_->addItem(year, year);
-        select_entry(year_, year);
-        select_entry(status_, to_qt(text_at(payload, "status")));
-        search_->setText(to_qt(text_at(payload, "search")));
+        const auto own = filters();
+        show_filters(payload);
+        own_filters_.set_aside(own, filters());
+        sent_in_ = app_.visit();
     }
     reload_timer_.start(0);
 }

@@ -5,6 +5,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/finance_access.h"
 #include "ui/contracts/latest_read.h"
+#include "ui/widgets/lists/own_choices.h"
 
 #include <QTimer>
 
@@ -32,7 +33,7 @@ public:
     explicit ArchiveTab(AppContext& app, QWidget* parent = nullptr);
     ~ArchiveTab() override;
 
-    void on_tab_activated() override { reload_timer_.start(0); }
+    void on_tab_activated() override;
     void on_documents_changed() override;
     void on_runtime_repo_rebind() override;
     void apply_navigation_payload(const NavigationPayload& payload) override;
@@ -49,6 +50,8 @@ private:
     QWidget* build_panel();
 
     ArchiveChoice choice() const;
+    FilterState filters() const;
+    void show_filters(const Json& filters);
     void reload();
     void show_listing(ArchiveListing& listing);
     void show_years(const std::vector<std::string>& years);
@@ -76,6 +79,8 @@ private:
     QPushButton* way_;
 
     std::pair<std::string, ArchiveChoice> shown_; // the database's stamp and the filter behind the list
+    OwnChoices own_filters_; // those of before the way back
+    std::optional<int> sent_in_; // the visit that the way back has begun
     Json selected_; // null while nothing is selected
     Json wanted_; // `id` and `number` of the invoice to select after the next reload
     QTimer reload_timer_;

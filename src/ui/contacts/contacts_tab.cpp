@@ -321,14 +321,46 @@ void ContactsTab::take_filters()
 
 void ContactsTab::apply_view(const std::string& name)
 {
-    const auto* view = views_.find(name);
-    if (!view)
-        return;
+    if (const auto* view = views_.find(name))
+        show_view(name, *view);
+}
+
+void ContactsTab::show_view(const std::string& name, const ContactsSavedView& view)
+{
     view_name_ = name;
-    view_ = *view;
+    view_ = view;
     filters_->show_view();
     filters_->show_view_names(views_.names(), view_name_);
     sort_list();
+}
+
+// With its search and filters it counts as one choice.
+FilterState ContactsTab::own_view() const
+{
+    return {{"view", {{"name", view_name_}, {"filters", to_json(view_)}}}};
+}
+
+void ContactsTab::show_instead(const std::string& name, const ContactsSavedView& view)
+{
+    const auto own = own_view();
+    show_view(name, view);
+    own_.set_aside(own, own_view());
+    sent_in_ = app_.visit();
+}
+
+void ContactsTab::take_view_back()
+{
+    if (!own_.are_aside())
+        return;
+    const auto own = own_.take_back(own_view()).at("view");
+    show_view(text_at(own, "name"), view_from_json(get(own, "filters")));
+}
+
+void ContactsTab::on_tab_activated()
+{
+    if (app_.visit() != sent_in_)
+        take_view_back();
+    reload_timer_.start(0);
 }
 
 // A sort by figures brings the rows in its order; a click on a heading sorts them anew.
@@ -452,21 +484,19 @@ ContactsSavedView ContactsTab::view_showing(const ContactKey& key) const
 // Whatever the list was filtered by, it shows the contact after the next reload.
 void ContactsTab::list_contact(const ContactKey& key)
 {
-    view_ = view_showing(key);
-    view_name_ = view_.status == "Archiviert"      ? ARCHIVED_CONTACTS
-        : key.type == parties::ContactType::vendor ? ACTIVE_VENDORS
-                                                   : ACTIVE_CUSTOMERS;
-    filters_->show_view_names(views_.names(), view_name_);
-    filters_->show_view();
-    sort_list();
+    const auto view = view_showing(key);
+    show_instead(view.status == "Archiviert"           ? ARCHIVED_CONTACTS
+            : key.type == parties::ContactType::vendor ? ACTIVE_VENDORS
+                                                       : ACTIVE_CUSTOMERS,
+        view);
     wanted_ = key;
     reload_timer_.start(0);
 }
 
 void ContactsTab::show_contact(ContactType type, const std::string& number)
 {
-    list_contact({type, number, {}});
     app_.show_tab(*this);
+    list_contact({type, number, {}});
 }
 
 void ContactsTab::create_vendor(const parties::Vendor& prefill, const std::string& incoming_id)
@@ -493,15 +523,12 @@ NavigationPayload ContactsTab::state() const
 
 void ContactsTab::apply_navigation_payload(const NavigationPayload& payload)
 {
-    if (const auto& view = get(payload, "view"); view.is_object()) {
-        view_ = view_from_json(view);
-        view_name_ = text_at(payload, "view_name", view_name_);
-        filters_->show_view_names(views_.names(), view_name_);
-        sort_list();
-    } else if (const auto search = text_at(payload, "search_text"); !search.empty()) {
-        view_.search = search;
-    }
-    filters_->show_view();
+    auto view = view_;
+    if (const auto& stored = get(payload, "view"); stored.is_object())
+        view = view_from_json(stored);
+    else if (const auto search = text_at(payload, "search_text"); !search.empty())
+        view.search = search;
+    show_instead(text_at(payload, "view_name", view_name_), view);
     if (const auto number = trimmed_at(payload, "contact_number"), name = text_at(payload, "contact_name");
         !number.empty() || !name.empty())
         wanted_ = ContactKey{text_at(payload, "contact_type").starts_with("customer") ? ContactType::customer
@@ -533,6 +560,7 @@ void ContactsTab::on_runtime_repo_rebind()
 {
     list_reader_.forget();
     figures_reader_.forget();
+    take_view_back();
     contacts_ = std::make_shared<std::vector<Contact>>();
     figures_.reset();
     figures_state_ = FiguresState::loading;

@@ -4,6 +4,7 @@
 #include "ui/contacts/contact_editing.h"
 #include "ui/contracts/contacts_access.h"
 #include "ui/contracts/latest_read.h"
+#include "ui/widgets/lists/own_choices.h"
 
 #include <QTimer>
 
@@ -34,7 +35,7 @@ public:
     void create_vendor(const parties::Vendor& prefill, const std::string& incoming_id) override;
     void complete_vendor(const std::string& number, const parties::Vendor& prefill) override;
 
-    void on_tab_activated() override { reload_timer_.start(0); }
+    void on_tab_activated() override;
     void on_received_document_changed(const std::string& id) override;
     void on_runtime_repo_rebind() override;
     // The way back to the list as it was.
@@ -62,6 +63,11 @@ private:
     // What the user changed in the filters.
     void take_filters();
     void apply_view(const std::string& name);
+    void show_view(const std::string& name, const ContactsSavedView& view);
+    // For a jump, also the way back: the user's own view waits until he comes by himself.
+    void show_instead(const std::string& name, const ContactsSavedView& view);
+    void take_view_back();
+    FilterState own_view() const;
     void choose_view(const std::string& name);
     void save_view();
     void rename_view();
@@ -86,6 +92,8 @@ private:
     ContactsSavedView shown_view_; // the one by which the list was filled last
     ContactsSavedViews views_;
     std::string view_name_ = ACTIVE_CUSTOMERS;
+    OwnChoices own_;
+    std::optional<int> sent_in_; // the visit that a jump, or the way back, has begun
 
     // Workers read them while the next ones are loaded.
     std::shared_ptr<const std::vector<Contact>> contacts_ = std::make_shared<std::vector<Contact>>();

@@ -79,7 +79,7 @@ Json build_row(
 {
     const auto status = sales::normalize_status(document.status);
     const auto& mark = mark_of(document, invoices);
-    const auto shown_status = mark.is_cancelled ? sales::DocumentStatus::CANCELED : status;
+    const auto shown_status = mark.shown_status(status);
     const auto amount = signed_amount(document, document.amount);
     Json record = Json::object();
     auto& row = record.get_ref<Members&>();

@@ -69,6 +69,20 @@ TEST_F(ArchiveRows, ACancellationTakesItsAmountBack)
     EXPECT_EQ(number_at(row, "amount_raw"), -4782.14);
 }
 
+TEST_F(ArchiveRows, ACancelledInvoiceIsNamedSoAndFoundByItsStoredStatus)
+{
+    save("RE-1", "2026-01-01", "FINAL");
+    auto cancellation = test::sample_invoice();
+    cancellation["doc"]["document_number"] = cancellation["invoice"]["number"] = "ST-1";
+    cancellation["invoice"].update(
+        {{"invoice_variant", "CANCELLATION_INVOICE"}, {"preceding_number", "RE-1"}});
+    sales::set_status(cancellation, "FINAL");
+    repository_.save_document_snapshot(cancellation);
+    const auto rows = read_archive(repository_, &store_, nullptr, {.status = "FINAL", .search = "RE-1"}).rows;
+    ASSERT_EQ(rows.size(), 1u);
+    EXPECT_EQ(text_at(rows[0], "status"), "Storniert");
+}
+
 TEST(ArchiveTexts, ALongXmlLineIsBrokenBetweenElements)
 {
     EXPECT_EQ(readable_xml("<a><b>1</b><c/></a>"), "<a>\n<b>1</b>\n<c/>\n</a>");

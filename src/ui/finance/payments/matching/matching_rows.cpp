@@ -136,7 +136,6 @@ std::vector<Json> invoice_candidates(
     for (const auto& invoice : invoices) {
         const auto& id = document_id(invoice);
         const auto& payment = payments.at(id);
-        const bool is_paid = payment.status == finance::PaymentStatus::paid;
         const bool is_working = *invoice_status_text(invoice.status) != '\0';
         rows.push_back({{"id", id}, {"type", finance::TARGET_TYPE_OUTGOING_INVOICE},
             {"snapshot_id", invoice.snapshot_id}, {"number", invoice.number}, {"customer", invoice.customer},
@@ -147,7 +146,7 @@ std::vector<Json> invoice_candidates(
             {"status_code", invoice.status},
             {"status",
                 is_working ? invoice_status_text(invoice.status) : sales::get_status_label(invoice.status)},
-            {"open", is_working && !is_paid ? payment.open().to_cents() : 0},
+            {"open", is_working ? payment.open().to_cents() : 0},
             {"paid", is_working ? payment.allocated.to_cents() : 0}, {"currency", invoice.currency},
             {"settled_by", payment.is_refund ? -1 : 1}});
     }
