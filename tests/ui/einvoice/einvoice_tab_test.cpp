@@ -73,7 +73,7 @@ TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
     ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));
     enter_form();
     const auto before = editor_.document().form();
-    EXPECT_EQ(editor_.document().form().doc_date, "") << "looking changes nothing";
+    EXPECT_FALSE(editor_.document().has_unsaved_changes()) << "looking changes nothing";
 
     field("invoice_Buyerreference")->setText("05999-31004-85");
     EXPECT_EQ(editor_.document().form().buyer_ref, "05999-31004-85");

@@ -180,7 +180,7 @@ TEST_F(Workflow, ADocumentThatIsGoneIsNoTemplate)
 TEST_F(Workflow, AChangedStatusIsStoredAndTheDocumentStaysSelected)
 {
     select("AN-1");
-    answer({{"message_ok", "FINAL → SENT"}});
+    answer({{"message_ok", "Final → Versendet"}});
     choose_status("SENT");
     EXPECT_EQ(stored_status("OFFER", "AN-1"), "SENT");
     EXPECT_TRUE(QTest::qWaitFor([&] {
