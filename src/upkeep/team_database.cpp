@@ -23,12 +23,6 @@ bool is_same_file(const fs::path& a, const fs::path& b)
     return fs::equivalent(a, b, error) && !error;
 }
 
-void refuse_local(const fs::path& path)
-{
-    if (is_same_file(get_db_path(), path))
-        throw TeamDatabaseError("Das ist die lokale Datenbank selbst. Bitte wählen Sie einen anderen Ort.");
-}
-
 void refuse_busy(const fs::path& path)
 {
     const shared_db::SharedDbLockManager lock(path);
@@ -113,6 +107,12 @@ std::string describe(TeamDatabaseState state)
         return "Die Datenbank antwortet nicht. Bitte prüfen Sie die Verbindung und versuchen Sie es erneut.";
     }
     return {};
+}
+
+void refuse_local(const fs::path& path)
+{
+    if (is_same_file(get_db_path(), path))
+        throw TeamDatabaseError("Das ist die lokale Datenbank selbst. Bitte wählen Sie einen anderen Ort.");
 }
 
 std::string prepare_team_database(const fs::path& path)

@@ -26,6 +26,9 @@ struct TeamDatabaseError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
+// Throws one for this workstation's own database: with it as the team's, no stored file is found any more.
+void refuse_local(const std::filesystem::path& path);
+
 // Creates the database, or brings one of ours up to date, and answers its id. Throws TeamDatabaseError for a
 // foreign file, for this workstation's own database and for one that somebody is writing to.
 std::string prepare_team_database(const std::filesystem::path& path);

@@ -289,8 +289,10 @@ QString TeamCard::store()
     const auto settings = entered();
     if (settings.enabled) {
         auto state = upkeep::TeamDatabaseState::unreachable;
-        run_with_progress(this, "Die Team-Datenbank wird geprüft …",
-            [&] { state = upkeep::look_at_team_database(to_path(settings.db_path)); });
+        run_with_progress(this, "Die Team-Datenbank wird geprüft …", [&] {
+            upkeep::refuse_local(to_path(settings.db_path));
+            state = upkeep::look_at_team_database(to_path(settings.db_path));
+        });
         if (state != upkeep::TeamDatabaseState::prepared)
             throw std::runtime_error(upkeep::describe(state) + " Bitte Shared-DB zuerst vorbereiten.");
     }

@@ -41,6 +41,11 @@ TEST_F(TeamCardTest, SwitchesOnlyToAPreparedDatabase)
     EXPECT_EQ(card.problem(), "");
     EXPECT_THROW(card.store(), std::runtime_error);
     upkeep::prepare_team_database(path);
+    std::filesystem::create_directories(get_db_path().parent_path());
+    std::filesystem::copy_file(path, get_db_path(), std::filesystem::copy_options::overwrite_existing);
+    child<QLineEdit>(card, "path")->setText(to_qt(get_db_path()));
+    EXPECT_THROW(card.store(), upkeep::TeamDatabaseError) << "this workstation's own";
+    child<QLineEdit>(card, "path")->setText(to_qt(path));
     EXPECT_NE(card.store(), "");
     const auto stored = SettingsStore(get_config_path()).get_shared_db_settings();
     EXPECT_TRUE(stored.enabled);
