@@ -112,6 +112,8 @@ QPlainTextEdit:focus, QTextEdit:focus, QPlainTextEdit[invalid="true"], QTextEdit
     padding: 0 2px; }
 QLineEdit:disabled, QComboBox:disabled, QAbstractSpinBox:disabled, QPlainTextEdit:disabled, QTextEdit:disabled {
     background: @content_bg; color: @faint; border-color: @border; }
+QComboBox:editable { padding-left: 6px; } /* its text field has a margin of its own */
+QComboBox:editable:focus, QComboBox:editable[invalid="true"] { padding-left: 5px; }
 QComboBox { combobox-popup: 0; }
 QComboBox::drop-down { border: none; width: 22px; }
 QComboBox::down-arrow { image: url(@icon_chevron); width: 12px; height: 12px; }
