@@ -307,8 +307,7 @@ void EInvoiceTab::refresh_after(QDialog* window)
     connect(window, &QDialog::finished, this, guarded("einvoice.refresh_choices", [this] {
         if (syntax_->findText("CII") < 0)
             syntax_->addItem("CII");
-        if (form_)
-            form_->choices_changed();
+        form_->choices_changed();
     }));
 }
 
@@ -336,19 +335,17 @@ void EInvoiceTab::apply_navigation_payload(const NavigationPayload& payload)
 
 void EInvoiceTab::on_open_document_changed()
 {
-    if (form_)
-        form_->document_changed();
+    form_->document_changed();
 }
 
 bool EInvoiceTab::confirm_leaving(const QString& action_name)
 {
-    return !form_ || form_->confirm_leaving(action_name);
+    return form_->confirm_leaving(action_name);
 }
 
 void EInvoiceTab::on_party_lists_changed()
 {
-    if (form_)
-        form_->refresh_names();
+    form_->refresh_names();
 }
 
 void EInvoiceTab::on_runtime_repo_rebind()
