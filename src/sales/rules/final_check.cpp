@@ -26,11 +26,6 @@ constexpr std::string_view ZERO_RATED = "Z"; // taxed at 0 %, such as photovolta
 
 constexpr std::string_view TAXED = "S";
 
-bool is_taxed(const Json& item)
-{
-    return !stored_number(get(item, "tax_rate")).value_or(Decimal()).is_zero();
-}
-
 // A rate that was never chosen comes back as 0 from a stored document.
 bool lacks_tax(const Json& item, const Json& document)
 {
