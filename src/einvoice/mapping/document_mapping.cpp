@@ -1,6 +1,5 @@
 #include "einvoice/mapping/document_mapping.h"
 
-#include "einvoice/checks/field_checks.h"
 #include "einvoice/mapping/document_values.h"
 #include "einvoice/model/code_lists.h"
 #include "einvoice/model/terms.h"
@@ -30,7 +29,6 @@ namespace orvedo::einvoice {
 namespace {
 
 constexpr const char* MAIL_SCHEME = "EM";
-constexpr const char* LEITWEG_SCHEME = "0204";
 
 const DocTexts& letter_texts()
 {
@@ -61,7 +59,7 @@ void map_party(Party& party, const Json& block)
         return;
     if (party.endpoint.find('@') != std::string::npos)
         party.endpoint_scheme = MAIL_SCHEME;
-    else if (validate_leitweg_id(party.endpoint).empty())
+    else if (is_leitweg_id(party.endpoint, {}))
         party.endpoint_scheme = LEITWEG_SCHEME;
 }
 
@@ -133,10 +131,7 @@ std::string buyer_reference(const Json& document, const Buyer& buyer)
     if (!given.empty())
         return given;
     const auto global_id = trimmed_at(document, "buyer.global_id");
-    const bool is_leitweg_id
-        = sales::code_before_dash(text_at(document, "buyer.global_id_scheme")) == LEITWEG_SCHEME
-        || validate_leitweg_id(global_id).empty();
-    return is_leitweg_id && !global_id.empty() ? global_id : buyer.endpoint;
+    return is_leitweg_id(global_id, text_at(document, "buyer.global_id_scheme")) ? global_id : buyer.endpoint;
 }
 
 void add_preceding(EInvoice& invoice, const std::string& number, const std::string& date)
