@@ -459,8 +459,6 @@ TEST_F(DocumentSave, FilesFollowOnlyAnUnchangedDocument)
     EXPECT_FALSE(get_artifact("changed", KIND_PDF));
 }
 
-}
-
 TEST_F(RepositoryTest, ALinkLivesAsLongAsBothSayTheyBelongTogether)
 {
     auto offer = document("OFFER", "AN-1"), order = document("OC", "AB-1");
@@ -485,4 +483,5 @@ TEST_F(RepositoryTest, ALinkLivesAsLongAsBothSayTheyBelongTogether)
     EXPECT_EQ(links_after_saving(nullptr), 1U) << "the user's own";
 }
 
+}
 }
