@@ -16,7 +16,6 @@
 #include "sales/document/preceding.h"
 #include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
-#include "sales/document/stored_number.h"
 #include "sales/document/tax_hints.h"
 #include "sales/form/form_load.h"
 #include "sales/form/party_forms.h"
@@ -435,8 +434,7 @@ std::string exemption_note(const Json& document, const std::string& category)
     if (category == "K")
         return note_or("texts.export_note", "HINT_INTRA_COMMUNITY");
     if (category == "E"
-        && (sales::stored_flag(get_path(document, "seller.small_business"))
-            || flag_at(document, "texts.small_business_note")))
+        && (sales::is_small_business(document) || flag_at(document, "texts.small_business_note")))
         return note_or("texts.small_business_note", "HINT_SMALL_BUSINESS");
     return category == "O" ? "Nicht steuerbar" : "Steuerfrei";
 }

@@ -35,6 +35,13 @@ bool is_other_eu_country(std::string_view country_code)
     return country != "DE" && std::ranges::count(EU_COUNTRIES, country) > 0;
 }
 
+bool is_small_business(const Json& document)
+{
+    return std::ranges::any_of(
+        std::array{"seller.small_business", "seller.tax_meta.small_business", "invoice.small_business"},
+        [&](const char* path) { return stored_flag(get_path(document, path)); });
+}
+
 bool is_taxed(const Json& item)
 {
     return std::ranges::any_of(std::array{"tax_rate", "vat_rate", "vatrate"},
@@ -45,7 +52,7 @@ std::string vat_category_of(const Json& item, const Json& document)
 {
     const auto category = to_upper(trimmed(
         first_text(item, {"tax_category_code", "vat_category_code", "vat_category", "tax_category"})));
-    if (stored_flag(get_path(document, "seller.small_business")))
+    if (is_small_business(document))
         return std::ranges::count(WITHOUT_VAT, category) > 0 ? category : "E";
     if (is_taxed(item) || (!category.empty() && category != "S"))
         return text_or(category, "S");
