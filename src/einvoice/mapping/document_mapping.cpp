@@ -5,6 +5,7 @@
 #include "einvoice/model/terms.h"
 #include "foundation/files/mime.h"
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/numbers.h"
 #include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
@@ -264,9 +265,8 @@ void map_payment(Payment& payment, const Json& document)
 {
     const auto text
         = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
-    const auto account = [&](std::initializer_list<std::string_view> paths) {
-        return replace_all(collapse_blanks(text(paths)), " ", "");
-    };
+    const auto account
+        = [&](std::initializer_list<std::string_view> paths) { return compact(first_text(document, paths)); };
     payment.means_code = sales::document_payment_means(document);
     payment.means_text = text({"payment.means_text"});
     if (sales::is_plain_transfer(payment.means_text)
@@ -278,7 +278,7 @@ void map_payment(Payment& payment, const Json& document)
         payment.account = account({"payment.bank.iban", "seller.iban"});
         payment.account_name = text({"payment.bank.account_holder", "payment.bank.accountholder",
             "seller.bank_account_holder", "seller.name"});
-        payment.bic = replace_all(collapse_blanks(sales::payee_bic(document)), " ", "");
+        payment.bic = compact(sales::payee_bic(document));
         break;
     case sales::PaymentWay::direct_debit:
         payment.mandate = text({"payment.mandate_id"});

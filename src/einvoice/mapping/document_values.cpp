@@ -2,6 +2,7 @@
 
 #include "einvoice/checks/field_checks.h"
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/matching.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -68,7 +69,7 @@ std::string first_date(const Json& record, std::initializer_list<std::string_vie
 
 std::string complete_vat_id(std::string id, std::string_view country_code)
 {
-    id = to_upper(replace_all(std::move(id), " ", ""));
+    id = compact(id);
     const auto is_letter = [](char letter) { return letter >= 'A' && letter <= 'Z'; };
     const bool has_country = id.size() > 1 && is_letter(id[0]) && is_letter(id[1]);
     if (id.empty() || has_country || country_code.empty() || id.size() >= 15)
