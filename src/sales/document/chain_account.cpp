@@ -79,8 +79,21 @@ void ChainAccount::receive(ChainPayment payment)
         }
     if (payment.cents < 0 && payment.cents != whole && !is_refund(source_.rows[payment.invoice]))
         bank_fees_ -= payment.cents;
-    else if (payment.cents != 0)
+    else if (payment.cents -= take_unknown(payment); payment.cents != 0)
         payments_.push_back(payment);
+}
+
+// What goes back of an invoice without ever having come: its own payment is linked to nothing, or to
+// something else. Nobody owes it, but for the bank's fee.
+long long ChainAccount::take_unknown(const ChainPayment& payment)
+{
+    const auto claim = source_.claims[payment.invoice];
+    if (payment.cents >= 0 || claim <= 0 || is_refund(source_.rows[payment.invoice]))
+        return 0;
+    const auto known = std::max(0LL, paid_until(ALWAYS) - std::min(0LL, asked_on(ALWAYS)));
+    const auto unknown = std::min(0LL, payment.cents + known);
+    bank_fees_ += std::max(0LL, -unknown - claim);
+    return unknown;
 }
 
 // One in another currency is worth what was open when it came. When it goes back, it takes that along.
