@@ -9,6 +9,7 @@
 #include "exports/runs/protocol.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
+#include "finance/bank/negligible.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
@@ -24,8 +25,6 @@
 namespace orvedo::exports {
 
 namespace {
-
-constexpr double CENT = 0.01;
 
 // A part of a file name; every other character than letters, digits and "_-." becomes "-".
 std::string token(const std::string& text, const char* fallback)
@@ -67,16 +66,21 @@ std::optional<std::filesystem::path> received_file(const StoredFiles& files, con
     return std::nullopt;
 }
 
+long long cents_of(const Json& record, const char* key)
+{
+    return std::llround(std::abs(number_at(record, key)) * 100);
+}
+
 // A payment, with what its links say.
 struct Payment {
     const Json* transaction;
     const database::Records* links;
-    double amount;
-    double linked = 0.0;
+    long long cents; // without sign
+    long long linked = 0;
 
     bool is_ignored() const { return to_upper(text_at(*transaction, "status")) == "IGNORED"; }
     bool has_links() const { return links && !links->empty(); }
-    bool is_unmatched() const { return !is_ignored() && linked < amount - CENT; }
+    bool is_unmatched() const { return !is_ignored() && !finance::is_negligible(cents - linked); }
 };
 
 std::vector<Payment> payments_with_links(
@@ -85,11 +89,11 @@ std::vector<Payment> payments_with_links(
     std::vector<Payment> payments;
     for (const auto& transaction : transactions) {
         const auto found = links.find(get(transaction, "id").get<long long>());
-        Payment payment{&transaction, found == links.end() ? nullptr : &found->second,
-            std::abs(number_at(transaction, "amount"))};
+        Payment payment{
+            &transaction, found == links.end() ? nullptr : &found->second, cents_of(transaction, "amount")};
         if (payment.links)
             for (const auto& link : *payment.links)
-                payment.linked += std::abs(number_at(link, "mapped_amount"));
+                payment.linked += cents_of(link, "mapped_amount");
         payments.push_back(payment);
     }
     return payments;
@@ -136,10 +140,10 @@ CheckedPayments check_payments(
         if (payment.is_unmatched())
             checked.unmatched.rows.push_back(
                 {id, date, amount, currency_of(row), partner, text_at(row, "purpose"), "OPEN"});
-        if (payment.linked > payment.amount + CENT + 1e-9)
+        if (!finance::is_negligible(payment.linked - payment.cents))
             checked.conflicts.rows.push_back({id, "LINK_SUM_MISMATCH",
-                fmt::format("allocated_abs={} > tx_abs={}", fixed_text(payment.linked, 2),
-                    fixed_text(payment.amount, 2))});
+                fmt::format("allocated_abs={} > tx_abs={}", Decimal::from_cents(payment.linked).to_fixed(2),
+                    Decimal::from_cents(payment.cents).to_fixed(2))});
     }
     return checked;
 }
