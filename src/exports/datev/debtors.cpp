@@ -7,7 +7,6 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/stored_number.h"
-#include "sales/form/party_records.h"
 
 #include <algorithm>
 #include <cmath>
@@ -29,11 +28,6 @@ long long last_before_start(const DatevSettings& settings)
     return std::llround(std::pow(10, settings.account_length));
 }
 
-parties::Customer buyer_of(const DatevInvoiceData& invoice)
-{
-    return sales::customer_from_form(sales::buyer_from_record(invoice.buyer));
-}
-
 std::string payment_days(const Json& customer)
 {
     for (const char* key : {"payment_terms_days", "payment_days", "payment_terms"})
@@ -52,36 +46,18 @@ std::string cash_discount(const Json& customer)
 }
 
 DebtorAccounts::DebtorAccounts(const ExportJob& job, const DatevSettings& settings)
-    : job_(job), account_length_(settings.account_length), highest_(last_before_start(settings))
+    : job_(job), account_length_(settings.account_length), highest_(last_before_start(settings)),
+      customers_(*job.source.store)
 {
-    const parties::Customers stored(*job.source.store);
-    for (const auto& customers : {stored.list_customers(), stored.list_deleted_customers()})
-        for (const auto& customer : customers)
-            add(customer);
-}
-
-void DebtorAccounts::add(const Customer& customer)
-{
-    const auto account = trimmed(customer.datev_debtor_number);
-    if (is_debtor_account(account, account_length_))
-        highest_ = std::max(highest_, *parse_integer(account));
-    auto* kept = &customers_.emplace_back(customer);
-    if (!customer.customer_number.empty())
-        by_number_.emplace(customer.customer_number, kept);
-    by_name_[fold(trimmed(customer.name))].push_back(kept);
+    for (const auto& customer : customers_.all())
+        if (const auto account = trimmed(customer.datev_debtor_number);
+            is_debtor_account(account, account_length_))
+            highest_ = std::max(highest_, *parse_integer(account));
 }
 
 parties::Customer* DebtorAccounts::find(const DatevInvoiceData& invoice)
 {
-    if (const auto found = by_number_.find(invoice.customer_number); found != by_number_.end())
-        return found->second;
-    const auto namesakes = by_name_.find(fold(trimmed(invoice.customer_name)));
-    if (namesakes == by_name_.end())
-        return nullptr;
-    return find_meant(namesakes->second,
-        {.number = invoice.customer_number,
-            .name = invoice.customer_name,
-            .address = key_of(buyer_of(invoice)).address});
+    return customers_.find(invoice.customer_number, invoice.customer_name, invoice.buyer);
 }
 
 bool DebtorAccounts::gives_anew(const Customer& customer)
@@ -116,11 +92,10 @@ std::string DebtorAccounts::account_for(const DatevInvoiceData& invoice, std::ve
     if (account.empty())
         return {};
     if (!customer) { // the invoice alone knows him
-        auto buyer = buyer_of(invoice);
+        auto buyer = customer_of(invoice.buyer);
         buyer.customer_number = text_or(invoice.customer_number, account);
         buyer.name = text_or(invoice.customer_name, buyer.customer_number);
-        add(buyer);
-        customer = &customers_.back();
+        customer = &customers_.add(buyer);
     }
     customer->datev_debtor_number = account;
     changed_.push_back(customer);
@@ -149,7 +124,7 @@ std::string DebtorAccounts::next_account(const DatevInvoiceData& invoice, std::v
     do
         ++highest_;
     // It becomes the number of a new customer who has none.
-    while (invoice.customer_number.empty() && by_number_.contains(std::to_string(highest_)));
+    while (invoice.customer_number.empty() && customers_.count(std::to_string(highest_)) > 0);
     const auto account = std::to_string(highest_);
     if (is_debtor_account(account, account_length_))
         return account;

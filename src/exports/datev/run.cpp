@@ -4,6 +4,7 @@
 #include "exports/datev/batch_writer.h"
 #include "exports/datev/invoice_data.h"
 #include "exports/runs/export_period.h"
+#include "exports/runs/listed_documents.h"
 #include "exports/runs/protocol.h"
 #include "finance/dunning/stored_letters.h"
 #include "foundation/files/file_copy.h"
@@ -151,7 +152,7 @@ void DatevExport::check_period()
 
 void DatevExport::read_invoices()
 {
-    const auto all = job_.source.documents->list_invoices_for_archive_strict();
+    const auto all = list_invoices(job_.source);
     const auto exported
         = options_.books ? read_exported_documents(job_.source) : std::unordered_set<std::string>();
     const Period period{result_.date_from, result_.date_to};
