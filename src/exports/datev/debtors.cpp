@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 namespace orvedo::exports {
 
@@ -168,6 +169,19 @@ void DebtorAccounts::add_master_data(const DatevInvoiceData& invoice, const std:
         street, text_or(customer.postcode, customer.zip), customer.city,
         to_upper(text_or(customer.country_code, text_or(customer.country, "DE"))), customer.vat_id,
         customer.tax_no, payment_days(customer.extra), cash_discount(customer.extra), "", customer.bank_iban};
+}
+
+std::vector<std::string> DebtorAccounts::shared_accounts() const
+{
+    std::map<std::string, std::set<std::string>> names;
+    for (const auto& customer : customers_.all())
+        if (const auto account = trimmed(customer.datev_debtor_number); master_data_.contains(account))
+            names[account].insert(trimmed(customer.name));
+    std::vector<std::string> shared;
+    for (const auto& [account, owners] : names)
+        if (owners.size() > 1)
+            shared.push_back(account + " (" + join({owners.begin(), owners.end()}, ", ") + ")");
+    return shared;
 }
 
 std::string DebtorAccounts::render_master_data(const std::string& encoding_mode) const

@@ -28,6 +28,9 @@ public:
 
     // Adds the customer to the master data that go with the bookings.
     void add_master_data(const DatevInvoiceData& invoice, const std::string& account);
+    // Of those, each that customers of several names have: "1400001 (Anna, Berta)". Two colleagues may have
+    // given it in their working copies.
+    std::vector<std::string> shared_accounts() const;
     std::string render_master_data(const std::string& encoding_mode) const;
 
 private:
