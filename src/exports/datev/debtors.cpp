@@ -161,6 +161,8 @@ std::vector<DatevIssue> DebtorAccounts::store()
 
 void DebtorAccounts::add_master_data(const DatevInvoiceData& invoice, const std::string& account)
 {
+    if (master_data_.contains(account))
+        return;
     const auto* known = find(invoice);
     static const Customer NOBODY;
     const auto& customer = known ? *known : NOBODY;

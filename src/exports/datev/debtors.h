@@ -26,7 +26,8 @@ public:
     // Keeps the new accounts with their customers: call it before a file names them. Answers what blocks.
     std::vector<DatevIssue> store();
 
-    // Adds the customer to the master data that go with the bookings.
+    // Adds the customer to the master data that go with the bookings, by the name on his newest invoice: the
+    // first that comes.
     void add_master_data(const DatevInvoiceData& invoice, const std::string& account);
     // Of those, each that customers of several names have: "1400001 (Anna, Berta)". Two colleagues may have
     // given it in their working copies.

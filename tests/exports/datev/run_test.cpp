@@ -253,6 +253,12 @@ TEST_F(DatevRunTest, KeepsTheAccountOfWhoMovedOrGotAnotherNumber)
     EXPECT_THAT(BookingBatchReader(result.csv_path).balances(),
         testing::AllOf(Contains(Pair("100000001", "119.00")), Contains(Pair("100000002", "238.00"))));
     EXPECT_EQ(customers.list_customers().size(), 2U);
+
+    save(with(invoice("RE-0", {{19, 100}}, "K-100"),
+        {{"buyer.name", "Voß & Sohn"}, {"doc.document_date", "2026-04-30"}}));
+    ASSERT_TRUE(run_datev().success);
+    EXPECT_THAT(
+        test::read_text(data_.scratch() / "April_Stammdaten.csv"), HasSubstr("100000002\";\"Voß & Sohn\""));
 }
 
 TEST_F(DatevRunTest, LeavesEverythingToBeBookedWhenItIsBlocked)
