@@ -4,7 +4,6 @@
 #include "exports/lists/period_rows.h"
 #include "exports/packages/package_manifest.h"
 #include "exports/runs/export_period.h"
-#include "exports/runs/file_names.h"
 #include "exports/runs/left_out.h"
 #include "exports/runs/protocol.h"
 #include "finance/bank/bank_links.h"
@@ -204,15 +203,16 @@ void BelegpaketExporter::add_outgoing(const sales::ArchiveRow& invoice)
         name_missing("Rechnung " + invoice.number, invoice.snapshot_id, file.has_value());
     if (file) {
         ++counts_.outgoing;
-        root_.add_file(fmt::format("outgoing/invoices/{}__{}__{}__{}{}", begin, token(invoice.date, "date"),
-                           token(fixed_text(invoice.amount, 2), "0.00"), token(invoice.currency, "EUR"),
-                           from_path(file->extension())),
-            *file);
+        const auto name = fmt::format("{}__{}__{}__{}{}", begin, token(invoice.date, "date"),
+            token(fixed_text(invoice.amount, 2), "0.00"), token(invoice.currency, "EUR"),
+            from_path(file->extension()));
+        root_.add_file("outgoing/invoices/" + outgoing_names_.take_file(name), *file);
         return;
     }
     if (!sales::is_issued(invoice.status))
         return;
-    root_.add_text("outgoing/invoices/" + begin + "__missing.txt", "Outgoing invoice artifact missing.");
+    root_.add_text("outgoing/invoices/" + outgoing_names_.take_file(begin + "__missing.txt"),
+        "Outgoing invoice artifact missing.");
     warnings_.push_back("Outgoing invoice missing artifact: " + invoice.id);
 }
 

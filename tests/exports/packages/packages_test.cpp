@@ -105,6 +105,24 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
     EXPECT_THAT(refused.warnings, ElementsAre(HasSubstr("stimmt nicht mit Rechnungsbetrag überein (RE-4)")));
 }
 
+TEST_F(PackagesTest, HoldInvoicesWhoseNumbersDifferByTheirSignsAlone)
+{
+    for (const char* number : {"RE 1/26", "RE-1-26", "re-1-26"})
+        keep(save(invoice(number, {{19, 100}})), sales::KIND_PDF, short_hash(number) + ".pdf",
+            std::string("%PDF-") + number);
+    for (const char* number : {"RE 2/26", "RE-2-26"}) // without a file
+        save(invoice(number, {{19, 100}}));
+    auto work = job();
+    work.target = data_.scratch();
+    const auto outcome = export_gobd_belegpaket_full(work);
+    EXPECT_THAT(outcome.missing, testing::UnorderedElementsAre("Rechnung RE 2/26", "Rechnung RE-2-26"));
+    const auto files = unpacked(outcome.path) / "outgoing/invoices";
+    std::set<std::string> invoices;
+    for (const auto& name : names(files))
+        invoices.insert(test::read_text(files / name));
+    EXPECT_THAT(invoices, testing::IsSupersetOf({"%PDF-RE 1/26", "%PDF-RE-1-26", "%PDF-re-1-26"}));
+}
+
 TEST_F(PackagesTest, NameDamagedFiles)
 {
     run("UPDATE artifacts SET size_bytes = 4000, sha256 = ''");
