@@ -48,6 +48,14 @@ std::string currency_of(const Json& record)
     return text_or(text_at(record, "currency"), "EUR");
 }
 
+// "Eingangsbeleg P-17 (Papier & Söhne)"
+std::string name_of(const Json& document)
+{
+    const auto vendor = first_text(document, {"vendor_name_raw", "vendor_number"});
+    return "Eingangsbeleg " + first_text(document, {"invoice_number", "source_filename", "id"})
+        + (vendor.empty() ? "" : " (" + vendor + ")");
+}
+
 database::Records incoming_in_period(const ExportJob& job)
 {
     auto documents = einvoice::IncomingDocuments(*job.source.store).list_incoming_documents();
@@ -179,9 +187,12 @@ void BelegpaketExporter::add_documents()
         job_.report("Belege werden gesammelt", done++, total);
         add_outgoing(invoice);
     }
+    auto gates = einvoice::IncomingDocuments(*job_.source.store).read_finance_gates();
     for (const auto& document : incoming_) {
         job_.report("Belege werden gesammelt", done++, total);
         add_incoming(document);
+        if (gates[text_at(document, "id")].acceptance == einvoice::REJECTED_FOR_FINANCE)
+            warnings_.push_back(name_of(document) + ": abgelehnt, nicht zu buchen");
     }
     files_.reset();
 }
@@ -224,9 +235,7 @@ void BelegpaketExporter::add_incoming(const Json& document)
         token(date_of(document), "date"), token(fixed_text(number_at(document, "amount_gross"), 2), "0.00"),
         token(currency_of(document), "EUR"), token(text_at(document, "source_type"), "OTHER"));
     const auto file = received_file(*files_, id);
-    name_missing("Eingangsbeleg " + text_or(first_text(document, {"invoice_number", "source_filename"}), id)
-            + (vendor.empty() ? "" : " (" + vendor + ")"),
-        id, file.has_value());
+    name_missing(name_of(document), id, file.has_value());
     if (file) {
         ++counts_.incoming;
         // The store keeps pictures without their type.

@@ -78,11 +78,18 @@ TEST_F(PackagesTest, GiveTheAdviserEveryDocumentAndTheBookings)
         ElementsAre("RE-1__RE-1__2026-04-15__119.00__EUR.pdf", "RE-2__RE-2__2026-04-15__119.00__EUR.xml"));
     EXPECT_THAT(names(root / "incoming/docs"),
         ElementsAre("beleg__Papier---Söhne__2026-04-03__119.00__EUR__EINV_XML.xml"));
+    EXPECT_THAT(test::read_text(root / "reports/report_summary.md"), Not(HasSubstr("abgelehnt")));
     EXPECT_EQ(names(root / "datev").size(), 6U);
     EXPECT_THAT(test::read_text(root / "paketuebersicht.csv"),
         HasSubstr("\r\nreports/report_open_items.csv;Reports;Offene Posten "
                   "Übersicht;ExportService;2026-04-01..2026-04-30"));
     EXPECT_EQ(select("SELECT 1 FROM datev_export_items").size(), 2U);
+
+    einvoice::reject_for_finance(store_, "beleg", "erechnung_inbox");
+    fs::remove_all(root.parent_path());
+    EXPECT_THAT(test::read_text(unpacked(export_steuerberater_komplettpaket(into("April.zip")).path)
+                    / "reports/report_summary.md"),
+        HasSubstr("\n- Eingangsbeleg P-beleg (Papier & Söhne): abgelehnt, nicht zu buchen\n"));
 }
 
 TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
