@@ -38,9 +38,11 @@ std::string token(const std::string& text, const char* fallback)
     return from_code_points(kept.substr(begin, kept.find_last_not_of(U"-._") + 1 - begin));
 }
 
+// Without a date that can be read, the day on which it came.
 std::string date_of(const Json& document)
 {
-    return text_or(text_at(document, "invoice_date"), text_at(document, "created_at").substr(0, 10));
+    auto date = text_at(document, "invoice_date");
+    return iso_day(date).empty() ? text_at(document, "created_at").substr(0, 10) : date;
 }
 
 std::string currency_of(const Json& record)

@@ -95,7 +95,8 @@ TEST_F(PackagesTest, GiveTheAdviserEveryDocumentAndTheBookings)
 TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
 {
     save(invoice("RE-4", {{19, 100}}));
-    receive("weg", "2026-04-04");
+    receive("weg", "Anfang April");
+    run("UPDATE incoming_documents SET created_at = '2026-04-04 10:00:00' WHERE id = 'weg'");
     auto work = into("April.zip");
     work.source.settings["datev"]["extf700"]["client_number"] = "";
     const auto outcome = export_steuerberater_komplettpaket(work);
