@@ -32,15 +32,17 @@ size_t KnownCustomers::count(const std::string& number) const
 
 Customer* KnownCustomers::find(const std::string& number, const std::string& name, const Json& buyer)
 {
-    const auto numbered = by_number_.find(trimmed(number));
-    const bool has_number = numbered != by_number_.end();
-    if (has_number && numbered->second.size() == 1)
-        return numbered->second.front();
+    const auto meant_among = [&](const std::vector<Customer*>& known) {
+        return find_meant(
+            known, {.number = number, .name = name, .address = key_of(customer_of(buyer)).address});
+    };
+    if (const auto numbered = by_number_.find(trimmed(number)); numbered != by_number_.end()) {
+        const auto& known = numbered->second;
+        auto* meant = known.size() > 1 ? meant_among(known) : nullptr;
+        return meant ? meant : known.front(); // the number decides
+    }
     const auto namesakes = by_name_.find(fold(trimmed(name)));
-    if (!has_number && namesakes == by_name_.end())
-        return nullptr;
-    return find_meant(has_number ? numbered->second : namesakes->second,
-        {.number = number, .name = name, .address = key_of(customer_of(buyer)).address});
+    return namesakes == by_name_.end() ? nullptr : meant_among(namesakes->second);
 }
 
 Customer customer_of(const Json& buyer)

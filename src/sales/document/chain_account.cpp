@@ -157,9 +157,10 @@ long long ChainAccount::settle(std::vector<InvoiceWorth>& worths, long long laps
     sum.paid -= paid_of_lapsed;
     give_back(worths, sum);
     auto& asks = worths[asking()];
-    asks.due = sum.due + bank_fees_;
+    // Whoever let a payment go back that he never owed owes no fee for it either.
+    asks.bank_fees = source_.chains.invoices[asking()].is_cancelled ? 0 : bank_fees_;
+    asks.due = sum.due + asks.bank_fees;
     asks.paid = sum.paid;
-    asks.bank_fees = bank_fees_;
     return paid_of_lapsed;
 }
 

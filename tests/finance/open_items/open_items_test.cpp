@@ -79,6 +79,18 @@ TEST_F(OpenItemsTest, TheBanksFeeForAReturnedDirectDebitIsOwedToo)
     EXPECT_EQ(payment.bank_fees, Decimal::from_cents(3'50));
 }
 
+TEST_F(OpenItemsTest, NobodyOwesTheBanksFeeOfACancelledInvoice)
+{
+    save(invoice("RE-1", 119));
+    pay("RE-1", 119);
+    pay("RE-1", -122.5);
+    auto cancellation = invoice("ST-1", 119);
+    cancellation["invoice"].update(
+        {{"invoice_variant", "CANCELLATION_INVOICE"}, {"preceding_number", "RE-1"}});
+    save(cancellation);
+    EXPECT_EQ(status("RE-1"), "PAID");
+}
+
 TEST_F(OpenItemsTest, WhatWentBackIsOwedOnceWhenItsOwnPaymentIsFreed)
 {
     for (const auto& [number, came, open] : {std::tuple("RE-1", 119.0, 122.5), {"RE-2", 50.0, 119.0}}) {
