@@ -156,9 +156,12 @@ long long ChainAccount::settle(std::vector<InvoiceWorth>& worths, long long laps
     const auto paid_of_lapsed = std::clamp(-sum.open(), 0LL, lapsed);
     sum.paid -= paid_of_lapsed;
     give_back(worths, sum);
-    auto& asks = worths[asking()];
+    const auto place = asking();
     // Whoever let a payment go back that he never owed owes no fee for it either.
-    asks.bank_fees = source_.chains.invoices[asking()].is_cancelled ? 0 : bank_fees_;
+    const bool is_cancelled = source_.chains.invoices[place].is_cancelled
+        || source_.rows[place].variant == "CANCELLATION_INVOICE";
+    auto& asks = worths[place];
+    asks.bank_fees = is_cancelled ? 0 : bank_fees_;
     asks.due = sum.due + asks.bank_fees;
     asks.paid = sum.paid;
     return paid_of_lapsed;
