@@ -78,17 +78,25 @@ TEST_F(PackagesTest, GiveTheAdviserEveryDocumentAndTheBookings)
         ElementsAre("RE-1__RE-1__2026-04-15__119.00__EUR.pdf", "RE-2__RE-2__2026-04-15__119.00__EUR.xml"));
     EXPECT_THAT(names(root / "incoming/docs"),
         ElementsAre("beleg__Papier---Söhne__2026-04-03__119.00__EUR__EINV_XML.xml"));
+    EXPECT_THAT(test::read_text(root / "reports/report_summary.md"), Not(HasSubstr("abgelehnt")));
     EXPECT_EQ(names(root / "datev").size(), 6U);
     EXPECT_THAT(test::read_text(root / "paketuebersicht.csv"),
         HasSubstr("\r\nreports/report_open_items.csv;Reports;Offene Posten "
                   "Übersicht;ExportService;2026-04-01..2026-04-30"));
     EXPECT_EQ(select("SELECT 1 FROM datev_export_items").size(), 2U);
+
+    einvoice::reject_for_finance(store_, "beleg", "erechnung_inbox");
+    fs::remove_all(root.parent_path());
+    EXPECT_THAT(test::read_text(unpacked(export_steuerberater_komplettpaket(into("April.zip")).path)
+                    / "reports/report_summary.md"),
+        HasSubstr("\n- Eingangsbeleg P-beleg (Papier & Söhne): abgelehnt, nicht zu buchen\n"));
 }
 
 TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
 {
     save(invoice("RE-4", {{19, 100}}));
-    receive("weg", "2026-04-04");
+    receive("weg", "Anfang April");
+    run("UPDATE incoming_documents SET created_at = '2026-04-04 10:00:00' WHERE id = 'weg'");
     auto work = into("April.zip");
     work.source.settings["datev"]["extf700"]["client_number"] = "";
     const auto outcome = export_steuerberater_komplettpaket(work);
@@ -103,6 +111,24 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
     const auto refused = export_steuerberater_komplettpaket(into("Mai.zip"));
     EXPECT_EQ(refused.lines.at(2), "- [DATEV_EXPORT_FAILED] DATEV-Export nicht erfolgreich.");
     EXPECT_THAT(refused.warnings, ElementsAre(HasSubstr("stimmt nicht mit Rechnungsbetrag überein (RE-4)")));
+}
+
+TEST_F(PackagesTest, HoldInvoicesWhoseNumbersDifferByTheirSignsAlone)
+{
+    for (const char* number : {"RE 1/26", "RE-1-26", "re-1-26"})
+        keep(save(invoice(number, {{19, 100}})), sales::KIND_PDF, short_hash(number) + ".pdf",
+            std::string("%PDF-") + number);
+    for (const char* number : {"RE 2/26", "RE-2-26"}) // without a file
+        save(invoice(number, {{19, 100}}));
+    auto work = job();
+    work.target = data_.scratch();
+    const auto outcome = export_gobd_belegpaket_full(work);
+    EXPECT_THAT(outcome.missing, testing::UnorderedElementsAre("Rechnung RE 2/26", "Rechnung RE-2-26"));
+    const auto files = unpacked(outcome.path) / "outgoing/invoices";
+    std::set<std::string> invoices;
+    for (const auto& name : names(files))
+        invoices.insert(test::read_text(files / name));
+    EXPECT_THAT(invoices, testing::IsSupersetOf({"%PDF-RE 1/26", "%PDF-RE-1-26", "%PDF-re-1-26"}));
 }
 
 TEST_F(PackagesTest, NameDamagedFiles)
@@ -147,26 +173,28 @@ TEST_F(PackagesTest, SetPaymentsBesideTheirDocuments)
     links.create_bank_tx_link(book(-200), "beleg", 119, finance::TARGET_TYPE_INCOMING_DOC);
     book(-5);
     run("UPDATE bank_transactions SET status = 'IGNORED' WHERE id = ?", {book(-7)});
-    run("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
-        " VALUES (?, 'OUTGOING_INVOICE', 'RE-2', 119)",
-        {book(10)}); // older versions did not look
+    for (const auto& [payment, linked] :
+        {std::pair(10.0, 119.0), {2.02, 2.01}}) // older versions did not look
+        run("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
+            " VALUES (?, 'OUTGOING_INVOICE', 'RE-2', ?)",
+            {book(payment), linked});
     fs::create_directories(data_.scratch() / "pakete");
     const auto outcome = export_gobd_belegpaket_full(into("pakete"));
     EXPECT_THAT(outcome.path.filename().string(), testing::EndsWith("_20260401_20260430_FULL.zip"));
     const auto root = unpacked(outcome.path);
     EXPECT_THAT(test::read_text(root / "reports/report_reconciliation_stats.csv"),
-        HasSubstr("\r\n5;2;0;2;1;0;0;0;1;1\r\n"));
+        HasSubstr("\r\n6;3;0;2;1;0;0;0;1;1\r\n"));
     EXPECT_THAT(test::read_text(root / "reports/report_conflicts.csv"),
         HasSubstr("allocated_abs=119.00 > tx_abs=10.00"));
     const auto manifest = read_json_file(root / "manifest/manifest.json").value;
     EXPECT_EQ(get_path(manifest, "counts.missing_receipts"), 1);
     EXPECT_EQ(get_path(manifest, "counts.outgoing"), 2) << "a draft without a file is not inside";
-    EXPECT_EQ(manifest["links"].size(), 3U);
+    EXPECT_EQ(manifest["links"].size(), 4U);
     EXPECT_THAT(select("SELECT 1 FROM datev_export_items"), IsEmpty());
 
     const auto preview = preview_document_package(job());
-    EXPECT_EQ(preview.counts.links, 3U);
-    EXPECT_EQ(preview.coverage_pct, 60.0);
+    EXPECT_EQ(preview.counts.links, 4U);
+    EXPECT_EQ(preview.coverage_pct, 66.7);
 }
 
 TEST_F(PackagesTest, HoldExactlyWhatWasPicked)
