@@ -115,6 +115,24 @@ void tell_merge_losses(QWidget* window)
     database::forget_merge_losses();
 }
 
+void tell_refused_merge(QWidget* window)
+{
+    const auto older = database::read_refused_merge();
+    if (older.empty())
+        return;
+    notify_warning("Ältere Datenbank",
+        "Die Datenbank der früheren Installation konnte nicht übernommen werden. Vermutlich ist sie "
+        "beschädigt, "
+        "oder der Platz auf dem Datenträger reicht nicht.\n\nDatei: "
+            + to_qt(older)
+            + "\n\nIhre jetzigen Daten betrifft das nicht, und Sie können weiterarbeiten. Haben Sie eine "
+              "Sicherung "
+              "der älteren Datenbank, legen Sie sie an deren Stelle: Orvedo versucht es bei jedem Start "
+              "erneut.",
+        window);
+    database::forget_refused_merge();
+}
+
 void tell_conflicts(QWidget* window, RuntimeBackends& backends)
 {
     const auto repository = backends.repositories().sales_repo();
@@ -212,6 +230,7 @@ bool ask_startup_questions(QWidget* window, ModeControl& mode, StartupCheck& che
         [&] { tell_failed_restore(window); },
         [&] { tell_unusable_database(window, mode, check); },
         [&] { tell_merge_losses(window); },
+        [&] { tell_refused_merge(window); },
         [&] { offer_lost_data(window, mode); },
         [&] { tell_conflicts(window, mode.backends()); },
         [&] { mode.show_startup_block(window, open_folder); },
