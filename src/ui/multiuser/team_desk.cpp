@@ -438,6 +438,8 @@ bool TeamDesk::ask_for_login()
             const auto answer = ask_share_with_progress(&app_, "Anmeldung wird geprüft …",
                 [session = session_, name = from_qt(username), password = from_qt(password),
                     checkout = current_operating_mode(*mode()) == TEAM_CHECKOUT_MODE ? checkout_ : nullptr] {
+                    if (session->is_offline() && !checkout->find_open_checkout())
+                        session->open(); // the firm is within reach again
                     auto checked = session->log_in(name, password);
                     if (checked.ok && checkout)
                         session->is_offline() ? checkout->continue_offline() : checkout->refresh();
