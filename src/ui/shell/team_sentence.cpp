@@ -140,7 +140,7 @@ std::string team_sentence(const RuntimeMode& mode)
 {
     if (is_startup_blocked(mode))
         return "Die Team-Datenbank war beim Start nicht erreichbar. Bitte prüfen Sie die Verbindung und "
-               "versuchen Sie es erneut.";
+               "klicken Sie dann oben auf „Shared-Live“.";
     const bool checkout = current_operating_mode(mode) == TEAM_CHECKOUT_MODE;
     if (!mode.shared_db_enabled)
         return checkout ? "Für den Checkout fehlt die Team-Datenbank. Bitte wählen Sie sie in den "
