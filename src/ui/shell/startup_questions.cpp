@@ -45,7 +45,7 @@ void tell_unusable_database(QWidget* window, ModeControl& mode, StartupCheck& ch
                 + to_qt(database.db_path) + "\nGrund: " + to_qt(database.reason)
                 + "\n\nBitte schließen Sie andere Programme, die die Datei benutzen, prüfen Sie "
                   "Schreibrechte und "
-                  "freien Platz, und starten Sie Orvedo neu.",
+                  "freien Platz. Danach lässt sich wieder speichern.",
             window);
     else if (!is_usable)
         notify_error("Datenbank",

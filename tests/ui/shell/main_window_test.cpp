@@ -139,6 +139,15 @@ TEST_F(MainWindow, StartsWithTenTabsOnTheLocalDatabase)
     EXPECT_EQ(child<QPushButton>(*window_, "shared_db_status_label")->text(), "Lokal");
 }
 
+TEST_F(MainWindow, WritesAgainAsSoonAsTheDatabaseCanBeWritten)
+{
+    open();
+    window_->mode_control().backends().change(
+        [](RuntimeMode& mode) { mode.local_db_read_only = "Kein Platz"; }); // at the start
+    EXPECT_FALSE(window_->may_write());
+    EXPECT_TRUE(window_->ensure_shared_db_write_allowed("Speichern", nullptr));
+}
+
 TEST_F(MainWindow, SurvivesATabThatCannotBeBuilt)
 {
     const TabFactory failing = [](AppContext&, QWidget*) -> QWidget* { throw std::runtime_error("kaputt"); };
