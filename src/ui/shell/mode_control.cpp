@@ -61,7 +61,11 @@ void ModeControl::open_for_writing(QWidget* window)
     const auto now = mode();
     if (now->local_db_read_only.empty() && (now->repository_problem.empty() || !now->shared_db_answers))
         return;
-    run_with_progress(window, "Die Datenbank wird geöffnet …", [this] { backends_.reconnect(); });
+    try {
+        run_with_progress(window, "Die Datenbank wird geöffnet …", [this] { backends_.reconnect(); });
+    } catch (const std::exception& error) {
+        LOG.warning("Datenbank nicht geöffnet: {}", error.what());
+    }
     QTimer::singleShot(0, this, guarded("mode_control.opened", [this] {
         emit rebound();
         update_context();

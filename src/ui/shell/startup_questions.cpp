@@ -43,9 +43,8 @@ void tell_unusable_database(QWidget* window, ModeControl& mode, StartupCheck& ch
         notify_warning("Datenbank nur lesbar",
             "Ihre Dokumente können angesehen, aber nicht geändert werden.\n\nDatei: "
                 + to_qt(database.db_path) + "\nGrund: " + to_qt(database.reason)
-                + "\n\nBitte schließen Sie andere Programme, die die Datei benutzen, prüfen Sie "
-                  "Schreibrechte und "
-                  "freien Platz. Danach lässt sich wieder speichern.",
+                + "\n\nBitte schließen Sie andere Programme, die die Datei benutzen, und prüfen Sie "
+                  "Schreibrechte und freien Platz. Danach lässt sich wieder speichern.",
             window);
     else if (!is_usable)
         notify_error("Datenbank",
@@ -122,13 +121,11 @@ void tell_refused_merge(QWidget* window)
         return;
     notify_warning("Ältere Datenbank",
         "Die Datenbank der früheren Installation konnte nicht übernommen werden. Vermutlich ist sie "
-        "beschädigt, "
-        "oder der Platz auf dem Datenträger reicht nicht.\n\nDatei: "
+        "beschädigt, oder der Platz auf dem Datenträger reicht nicht.\n\nDatei: "
             + to_qt(older)
             + "\n\nIhre jetzigen Daten betrifft das nicht, und Sie können weiterarbeiten. Haben Sie eine "
-              "Sicherung "
-              "der älteren Datenbank, legen Sie sie an deren Stelle: Orvedo versucht es bei jedem Start "
-              "erneut.",
+              "Sicherung der älteren Datenbank, legen Sie sie an deren Stelle: Orvedo versucht es bei jedem "
+              "Start erneut.",
         window);
     database::forget_refused_merge();
 }

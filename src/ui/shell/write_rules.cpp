@@ -46,8 +46,7 @@ std::optional<WriteRefusal> refuse_write(const RuntimeMode& state, const std::st
         return WriteRefusal{"Datenbank nur lesbar",
             paragraphs({label + " ist gerade nicht möglich.", "Grund: " + state.local_db_read_only,
                 "Bitte schließen Sie andere Programme, die die Datenbank benutzen, und prüfen Sie "
-                "Schreibrechte und "
-                "freien Platz. Ihre Eingaben bleiben hier."}),
+                "Schreibrechte und freien Platz. Ihre Eingaben bleiben hier."}),
             {}};
     const bool checkout = current_operating_mode(state) == TEAM_CHECKOUT_MODE;
     const auto refused = [&](const char* title) {
