@@ -139,29 +139,24 @@ std::string DebtorAccounts::next_account(const DatevInvoiceData& invoice, std::v
 
 std::vector<DatevIssue> DebtorAccounts::store()
 {
-    std::vector<DatevIssue> issues;
-    const auto say = [&](const std::string& who, const std::exception& error) {
-        issues.push_back({"DATEV_DEBTOR_PERSIST_FAILED",
-            "Debitorenkonto konnte nicht gespeichert werden (" + who
-                + "): " + database::describe_failure(error),
-            FIELD});
-    };
     if (changed_.empty())
-        return issues;
+        return {};
+    auto name = changed_.front()->name;
     try {
-        // Thousands may get their first account: each in a transaction of its own takes minutes.
+        // Thousands may get their first account: with a transaction for each that takes minutes.
         database::in_transaction(*job_.source.store, [&](SQLite::Database& db) {
-            for (const auto* changed : changed_)
-                try {
-                    keep_account(db, *changed);
-                } catch (const std::exception& error) {
-                    say(changed->name, error);
-                }
+            for (const auto* changed : changed_) {
+                name = changed->name;
+                keep_account(db, *changed);
+            }
         });
+        return {};
     } catch (const std::exception& error) {
-        say(changed_.front()->name, error);
+        return {{"DATEV_DEBTOR_PERSIST_FAILED",
+            "Debitorenkonto konnte nicht gespeichert werden (" + name
+                + "): " + database::describe_failure(error),
+            FIELD}};
     }
-    return issues;
 }
 
 void DebtorAccounts::keep_account(SQLite::Database& db, const Customer& changed) const
