@@ -168,14 +168,15 @@ long long ChainAccount::settle(std::vector<InvoiceWorth>& worths, long long laps
     sum.due -= lapsed > 0 ? lapsed : cash_discount(sum.due);
     const auto paid_of_lapsed = std::clamp(-sum.open(), 0LL, lapsed);
     sum.paid -= paid_of_lapsed;
-    give_back(worths, sum);
-    const auto place = asking();
     // Whoever let a payment go back that he never owed owes no fee for it either.
+    const auto place = asking();
     const bool is_cancelled = source_.chains.invoices[place].is_cancelled
         || source_.rows[place].variant == "CANCELLATION_INVOICE";
     auto& asks = worths[place];
     asks.bank_fees = is_cancelled ? 0 : bank_fees_;
-    asks.due = sum.due + asks.bank_fees;
+    sum.due += asks.bank_fees;
+    give_back(worths, sum);
+    asks.due = sum.due;
     asks.paid = sum.paid;
     return paid_of_lapsed;
 }

@@ -273,6 +273,18 @@ TEST(InvoiceWorth, WhatGoesBackIsKnownOnWhicheverPaperOfTheChainItCame)
     EXPECT_EQ(books.worth().open, 0);
 }
 
+TEST(InvoiceWorth, TheBanksFeeIsSetOffAgainstACredit)
+{
+    Invoices books;
+    books.add("RE-1", 100);
+    books.pay("RE-1", 100, "2026-03-02");
+    books.pay("RE-1", -103.5, "2026-03-03");
+    books.pay("RE-1", 100, "2026-03-04");
+    books.add("GS-1", 30, "CREDIT_NOTE", "RE-1");
+    EXPECT_EQ(books.worth("RE-1").open, 0);
+    EXPECT_EQ(books.worth("GS-1").open, -26.5);
+}
+
 TEST(InvoiceWorth, APaymentInAnotherCurrencyGoesBackOnTheCorrection)
 {
     Invoices books;
