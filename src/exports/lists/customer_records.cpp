@@ -74,7 +74,7 @@ ListTable customer_table(const std::vector<Json>& customers, CustomerFields fiel
                 more.insert(key);
     for (const char* key : BASE_KEYS)
         more.erase(key);
-    more.erase("id");
+    more.erase("id"); // means something in this database only
     table.columns.insert(table.columns.end(), more.begin(), more.end());
     for (const auto& customer : customers) {
         auto& row = table.rows.emplace_back();
