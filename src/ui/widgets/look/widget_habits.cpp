@@ -18,6 +18,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QSplitter>
 #include <QStyle>
 #include <QTabBar>
@@ -45,6 +46,25 @@ void set_placeholder_color(QWidget* field)
     palette.setColor(QPalette::PlaceholderText, QColor(to_qt(applied_theme().color("text_muted"))));
     palette.setColor(QPalette::Disabled, QPalette::PlaceholderText, Qt::transparent);
     field->setPalette(palette);
+}
+
+constexpr const char* KEEPS_ONE_LINE = "keeps_one_line";
+
+// The breaks of pasted lines do not show there, and would go into names and numbers.
+void keep_one_line(QLineEdit* field)
+{
+    if (field->property(KEEPS_ONE_LINE).toBool())
+        return;
+    field->setProperty(KEEPS_ONE_LINE, true);
+    QObject::connect(field, &QLineEdit::textChanged, field, [field](QString text) {
+        static const QRegularExpression BREAK(QStringLiteral("[\\r\\n\\x{2028}\\x{2029}]"));
+        if (!field->isModified() || !text.contains(BREAK))
+            return;
+        const int cursor = field->cursorPosition();
+        field->selectAll();
+        field->insert(text.replace(BREAK, QStringLiteral(" ")));
+        field->setCursorPosition(cursor);
+    });
 }
 
 bool is_enter(const QKeyEvent& event)
@@ -177,6 +197,8 @@ private:
     {
         if (has_placeholder(&widget))
             set_placeholder_color(&widget);
+        if (auto* line = qobject_cast<QLineEdit*>(&widget))
+            keep_one_line(line);
         if (const auto* dialog = qobject_cast<QDialog*>(&widget))
             enter_first_field(*dialog);
         if (widget.isWindow() && applied_theme().is_dark())
