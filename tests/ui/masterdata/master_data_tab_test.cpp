@@ -240,6 +240,17 @@ TEST_F(MasterData, TakesACustomerByKeyboardAlone)
     EXPECT_EQ(parties::Customers(*app_.store).find_customer("K-7")->name, "Holtmoor");
 }
 
+TEST_F(MasterData, LosesNothingTypedWithoutAQuestion)
+{
+    EXPECT_TRUE(tab_->confirm_leaving("Orvedo beenden"));
+    type("f_name", "Nordhell");
+    answers_ = {{"message_cancel"}, {"message_ok"}};
+    QObject waiting;
+    wait_for_dialog(&waiting);
+    EXPECT_FALSE(tab_->confirm_leaving("Orvedo beenden"));
+    EXPECT_TRUE(tab_->confirm_leaving("Orvedo beenden"));
+}
+
 TEST_F(MasterData, SavesTheCodeThatIsStillBeingTyped)
 {
     type("f_name", "Nordhell");
