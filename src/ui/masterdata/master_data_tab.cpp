@@ -93,10 +93,10 @@ void MasterDataTab::enter_other_customer()
     enters_other_ = has_open_document() && document_buyer_.buyer != sales::BuyerForm();
 }
 
-// Another number is another customer.
+// Another number is another customer; that of a new one is typed letter by letter.
 void MasterDataTab::take_typed_buyer()
 {
-    const auto& number = document_buyer_.buyer.customer_number;
+    const auto& number = document_buyer_.filled_buyer.database.customer_number;
     if (!enters_other_ && !number.empty() && forms_.buyer.customer_number != number)
         enter_other_customer();
     is_own_buyer_ = !shows_document_buyer();
