@@ -19,6 +19,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRegularExpression>
+#include <QScreen>
 #include <QSplitter>
 #include <QStyle>
 #include <QTabBar>
@@ -98,6 +99,13 @@ void enter_first_field(const QDialog& dialog)
     for (auto* field = dialog.nextInFocusChain(); field != &dialog; field = field->nextInFocusChain())
         if (is_typed_into(*field) && field->isVisibleTo(&dialog) && field->isEnabled())
             return field->setFocus();
+}
+
+// The buttons at its bottom are in sight on small screens too.
+void fit_to_screen(QDialog& dialog)
+{
+    constexpr QSize FRAME(12, 36); // with the title, which the window system adds
+    dialog.resize(dialog.size().boundedTo(dialog.screen()->availableSize() - FRAME));
 }
 
 // Tabs show the focus to those who move it by keys: whoever clicks sees where he is.
@@ -199,8 +207,10 @@ private:
             set_placeholder_color(&widget);
         if (auto* line = qobject_cast<QLineEdit*>(&widget))
             keep_one_line(line);
-        if (const auto* dialog = qobject_cast<QDialog*>(&widget))
+        if (auto* dialog = qobject_cast<QDialog*>(&widget)) {
+            fit_to_screen(*dialog);
             enter_first_field(*dialog);
+        }
         if (widget.isWindow() && applied_theme().is_dark())
             platform::use_dark_title_bar(widget.winId());
     }
