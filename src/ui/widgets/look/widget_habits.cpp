@@ -105,7 +105,8 @@ void enter_first_field(const QDialog& dialog)
 void fit_to_screen(QDialog& dialog)
 {
     constexpr QSize FRAME(12, 36); // with the title, which the window system adds
-    dialog.resize(dialog.size().boundedTo(dialog.screen()->availableSize() - FRAME));
+    if (!dialog.isMaximized())
+        dialog.resize(dialog.size().boundedTo(dialog.screen()->availableSize() - FRAME));
 }
 
 // Tabs show the focus to those who move it by keys: whoever clicks sees where he is.

@@ -24,8 +24,9 @@ protected:
     {
         const int before = currentIndex();
         QComboBox::keyPressEvent(event);
-        const int meant = findText(event->text(), Qt::MatchFixedString);
-        const bool is_first_letter = currentText().startsWith(event->text(), Qt::CaseInsensitive);
+        const QString letter = event->text();
+        const int meant = letter.isEmpty() ? -1 : findText(letter, Qt::MatchFixedString);
+        const bool is_first_letter = currentText().startsWith(letter, Qt::CaseInsensitive);
         if (meant < 0 || meant == before || currentIndex() == before || !is_first_letter)
             return;
         setCurrentIndex(meant);
