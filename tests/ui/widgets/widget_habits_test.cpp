@@ -93,20 +93,6 @@ TEST_F(WidgetHabits, ADialogOpensInItsFirstFieldAndEnterTakesTheNextStep)
     EXPECT_EQ(saved.count(), 1);
 }
 
-TEST_F(WidgetHabits, WhatIsPastedIntoAFieldOfOneLineHasOneLine)
-{
-    install_widget_habits();
-    QLineEdit name;
-    QString stored;
-    QObject::connect(&name, &QLineEdit::textChanged, [&](const QString& text) { stored = text; });
-    name.show();
-    name.insert("Franz Groß\nBauunternehmung");
-    EXPECT_EQ(name.text(), "Franz Groß Bauunternehmung");
-    EXPECT_EQ(stored, name.text());
-    name.setText("as\nstored");
-    EXPECT_EQ(name.text(), "as\nstored");
-}
-
 TEST_F(WidgetHabits, FindLeadsToTheNearestSearchField)
 {
     install_widget_habits();
@@ -129,4 +115,18 @@ TEST_F(WidgetHabits, FindLeadsToTheNearestSearchField)
     button->setFocus();
     QTest::keySequence(button, QKeySequence::Find);
     EXPECT_TRUE(nearest->hasFocus());
+}
+
+TEST_F(WidgetHabits, WhatIsPastedIntoAFieldOfOneLineHasOneLine)
+{
+    install_widget_habits();
+    QLineEdit name;
+    QString stored;
+    QObject::connect(&name, &QLineEdit::textChanged, [&](const QString& text) { stored = text; });
+    name.show();
+    name.insert("Franz Groß\nBauunternehmung");
+    EXPECT_EQ(name.text(), "Franz Groß Bauunternehmung");
+    EXPECT_EQ(stored, name.text());
+    name.setText("as\nstored");
+    EXPECT_EQ(name.text(), "as\nstored");
 }

@@ -8,8 +8,7 @@ namespace orvedo::ui {
 
 // For the whole program, once: the wheel scrolls the page instead of changing a field that nobody is in,
 // Enter presses the button that has the focus, placeholders keep a colour that reads, tool tips show their
-// text as it stands, Ctrl+F leads to the nearest search field, and what is pasted into a field of one line
-// has one line. A dialog opens in its first field, no larger than the screen.
+// text as it stands, and Ctrl+F leads to the nearest search field. A dialog opens in its first field.
 void install_widget_habits();
 
 // Where Ctrl+F leads.
