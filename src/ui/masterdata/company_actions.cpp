@@ -274,6 +274,16 @@ void CompanyActions::reload()
     load_start_profile_if_empty();
 }
 
+bool CompanyActions::has_unsaved() const
+{
+    const auto& own = shows_document(forms_) && own_ ? *own_ : forms_;
+    const auto& filled = own.filled_company;
+    // What is typed over a known company while a document is open is meant for that document.
+    const bool is_of_document
+        = &own == &forms_ && tab_.has_open_document() && !trimmed(filled.database.name).empty();
+    return !shows_document(own) && !is_of_document && has_typed(own) && own.company != filled.presets;
+}
+
 std::optional<sales::PresentCompany> CompanyActions::company_today(const sales::PartyForms& forms) const
 {
     auto filled = forms;
@@ -288,8 +298,7 @@ std::optional<sales::PresentCompany> CompanyActions::company_today(const sales::
 void CompanyActions::start_new_company()
 {
     fill_form({}, ChangedBy::user);
-    panel_->set_open(true);
-    panel_->findChild<QLineEdit*>("f_name")->setFocus();
+    panel_->enter();
 }
 
 void CompanyActions::save_preset()

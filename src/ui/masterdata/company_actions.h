@@ -39,6 +39,8 @@ public:
     // saved.
     void reload();
     void load_start_profile_if_empty();
+    // Only the form has the user's own company, or changes to it.
+    bool has_unsaved() const;
 
 private:
     void build_lists();

@@ -15,6 +15,7 @@
 
 #include <QBoxLayout>
 #include <QTimer>
+#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -92,10 +93,10 @@ void MasterDataTab::enter_other_customer()
     enters_other_ = has_open_document() && document_buyer_.buyer != sales::BuyerForm();
 }
 
-// Another number is another customer.
+// Another number is another customer; that of a new one is typed letter by letter.
 void MasterDataTab::take_typed_buyer()
 {
-    const auto& number = document_buyer_.buyer.customer_number;
+    const auto& number = document_buyer_.filled_buyer.database.customer_number;
     if (!enters_other_ && !number.empty() && forms_.buyer.customer_number != number)
         enter_other_customer();
     is_own_buyer_ = !shows_document_buyer();
@@ -172,9 +173,14 @@ void MasterDataTab::select_company(const parties::PartyKey& company)
     companies_->select(company);
 }
 
+void MasterDataTab::show_customer_form()
+{
+    customers_->panel()->enter();
+}
+
 void MasterDataTab::show_company_form()
 {
-    companies_->panel()->set_open(true);
+    companies_->panel()->enter();
 }
 
 void MasterDataTab::on_customers_stored(const parties::PartyKey& customer)
@@ -199,6 +205,25 @@ void MasterDataTab::on_runtime_repo_rebind()
     customers_->refresh_lists();
     companies_->refresh_lists();
     companies_->load_start_profile_if_empty();
+}
+
+bool MasterDataTab::confirm_leaving(const QString& action_name)
+{
+    const bool has_customer
+        = (is_own_buyer_ && has_typed_buyer(forms_)) || std::ranges::any_of(own_buyers_, has_typed_buyer);
+    const bool has_company = companies_->has_unsaved();
+    if (!has_customer && !has_company)
+        return true;
+    const QString unsaved = !has_company ? "Kundendaten"
+        : !has_customer                  ? "Firmendaten"
+                                         : "Kunden- und Firmendaten";
+    const bool goes_on = notify_confirm(action_name,
+        "Unter „Stammdaten“ stehen " + unsaved
+            + ", die nicht gespeichert sind.\n\nOhne Speichern fortfahren?",
+        this, {.loses_data = true});
+    if (!goes_on)
+        app_.show_neighbour<PartyAccess>();
+    return goes_on;
 }
 
 std::shared_ptr<database::SQLiteStore> MasterDataTab::store() const

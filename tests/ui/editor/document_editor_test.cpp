@@ -54,6 +54,7 @@ public:
     }
     void select_company(const parties::PartyKey&) override { }
     void show_own_forms() override { ++reloads; }
+    void show_customer_form() override { }
     void show_company_form() override { }
     void on_customers_stored(const parties::PartyKey&) override { }
 

@@ -240,6 +240,26 @@ TEST_F(MasterData, TakesACustomerByKeyboardAlone)
     EXPECT_EQ(parties::Customers(*app_.store).find_customer("K-7")->name, "Holtmoor");
 }
 
+TEST_F(MasterData, TheNewCustomerOfAnOpenDocumentIsTypedLetterByLetter)
+{
+    editor_.is_open = true;
+    QTest::keyClicks(child<QLineEdit>(*tab_, "customer_number"), "K-12");
+    type("buyer_name", "Holtmoor");
+    EXPECT_EQ(forms().buyer.customer_number, "K-12");
+    EXPECT_EQ(forms().buyer.name, "Holtmoor");
+}
+
+TEST_F(MasterData, LosesNothingTypedWithoutAQuestion)
+{
+    EXPECT_TRUE(tab_->confirm_leaving("Orvedo beenden"));
+    type("f_name", "Nordhell");
+    answers_ = {{"message_cancel"}, {"message_ok"}};
+    QObject waiting;
+    wait_for_dialog(&waiting);
+    EXPECT_FALSE(tab_->confirm_leaving("Orvedo beenden"));
+    EXPECT_TRUE(tab_->confirm_leaving("Orvedo beenden"));
+}
+
 TEST_F(MasterData, SavesTheCodeThatIsStillBeingTyped)
 {
     type("f_name", "Nordhell");
