@@ -27,12 +27,14 @@ bool EditedDocument::is_issued() const
 void EditedDocument::open(EditorForm form, const SalesRepository* repository)
 {
     begin(std::move(form));
+    proposed_day_.clear();
     database_ = repository ? repository->db_path() : std::filesystem::path();
 }
 
 void EditedDocument::begin(EditorForm form)
 {
     start(std::move(form), {.active = true});
+    proposed_day_ = form_.service_date;
 }
 
 void EditedDocument::close(EditorForm empty)
@@ -90,7 +92,7 @@ bool EditedDocument::follow_named_invoice(const SalesRepository& repository, con
     const auto find = [&](const NamedInvoice& named) {
         return named.number.empty() ? Json() : find_issued_invoice(repository, named.number).value_or(Json());
     };
-    const NamedInvoices named{find(named_invoice_), named_invoice_.variant, find(now)};
+    const NamedInvoices named{find(named_invoice_), named_invoice_.variant, find(now), proposed_day_};
     // One that isn't issued yet is looked for again.
     named_invoice_ = named.now.is_null() ? NamedInvoice() : now;
     const auto before = form_;
@@ -121,7 +123,7 @@ void EditedDocument::change_type(
     if (!form_.edit_mode)
         form_.doc_number.clear();
     form_.status = DocumentStatus::DRAFT;
-    form_.small_business.reset();
+    take_tax_status(form_, {}, parties.company.small_business);
     drop_other_payments(doc_type);
     form_.current_doc_type = doc_type;
     apply_text_policy(form_, texts, use_default_texts);
@@ -155,7 +157,10 @@ void EditedDocument::change_type_back(const PartyForms& parties)
              &EditorForm::last_saved_snapshot_id, &EditorForm::last_saved_doc_number, &EditorForm::doc_number,
              &EditorForm::proposed_number, &EditorForm::status})
         form_.*member = former.*member;
-    form_.small_business = former.small_business;
+    if (form_.small_business != former.small_business) {
+        take_tax_status(form_, former.small_business, parties.company.small_business);
+        take_taxes(form_, former, TaxesOf::untaxed);
+    }
     state_.dirty = was_dirty || form_ != former || (can_edit() && parties != former_parties);
 }
 
