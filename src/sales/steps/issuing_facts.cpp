@@ -161,9 +161,8 @@ private:
     {
         const auto& number = own_.preceding_number;
         if (number.empty() && own_.variant == "CREDIT_NOTE")
-            add("Diese Gutschrift nennt keine Rechnung und wird mit keiner verrechnet. Eintragen lässt sich "
-                "die "
-                "Rechnung im Dokumenteditor unter „Referenzen“ als „Vorl. RE-Nr“.");
+            add("Diese Gutschrift nennt keine Rechnung und wird mit keiner verrechnet. Eintragen lässt "
+                "sich die Rechnung im Dokumenteditor unter „Referenzen“ als „Vorl. RE-Nr“.");
         else if (named_) {
             add(other_customer(*named_));
             add(other_currency(*named_));
