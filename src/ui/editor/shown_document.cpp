@@ -132,10 +132,14 @@ void ShownDocument::parties_changed(ChangedBy by)
 {
     if (by == ChangedBy::user && document_.is_issued())
         return;
-    const auto buyer = parties().buyer;
-    const auto before = std::exchange(buyer_, buyer);
-    if (by == ChangedBy::user && has_active_document())
-        sales::update_buyer_reference(record(), before, buyer);
+    const auto parties = chosen_parties();
+    const auto before = std::exchange(buyer_, parties.buyer);
+    const bool was_small_business = std::exchange(is_small_business_, parties.company.small_business);
+    if (by == ChangedBy::user && has_active_document()) {
+        sales::update_buyer_reference(record(), before, parties.buyer);
+        if (was_small_business && !is_small_business_ && !record().small_business)
+            change_form([](sales::EditorForm& form) { sales::change_tax_status(form, true, false); });
+    }
     if (by == ChangedBy::user)
         mark_dirty();
     refresh_.start();
@@ -145,9 +149,13 @@ void ShownDocument::parties_changed(ChangedBy by)
 void ShownDocument::change_form(const std::function<void(sales::EditorForm&)>& change, ChangedBy by)
 {
     page_->take_positions();
+    const auto variant = record().invoice_variant;
     change(record());
-    if (by == ChangedBy::user)
+    if (by == ChangedBy::user) {
         mark_dirty();
+        if (record().invoice_variant != variant) // chosen in the e-invoice form, or by a preset
+            named_invoice_changed();
+    }
     show_change();
 }
 

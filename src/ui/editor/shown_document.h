@@ -107,6 +107,7 @@ private:
     DocumentPage* page_ = nullptr;
     sales::EditedDocument document_;
     sales::BuyerForm buyer_; // the last one, whose reference goes with him
+    bool is_small_business_ = false; // the last company
     pdf::DefaultTexts default_texts_;
     pdf::TextPlace text_place_; // for which the default texts of the form were made
     QTimer refresh_; // once for all that a key press changes

@@ -383,6 +383,26 @@ TEST_F(EditorParties, EachCustomerWhoWasTypedGetsHisDocument)
     }
 }
 
+TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)
+{
+    editor_->new_document("INVOICE");
+    child<QLineEdit>(*master_data_, "buyer_city")->setText("Kiel");
+    child<QLineEdit>(*master_data_, "customer_number")->setText("K1");
+    emit child<QComboBox>(*editor_, "customer")->lineEdit()->editingFinished();
+    EXPECT_EQ(buyer_city(), "Kiel");
+}
+
+TEST_F(EditorParties, ADraftHasNoRateYetWhenItsCompanyStopsBeingASmallBusiness)
+{
+    editor_->new_document("INVOICE");
+    auto* small_business = child<QAbstractButton>(*master_data_, "f_small_business");
+    const auto& position = editor_->document().form().positions.front();
+    small_business->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return position.tax_rate == 0.0; }));
+    small_business->click();
+    EXPECT_EQ(position.tax_rate, std::nullopt) << "the user has to say which";
+}
+
 // By each road that leads from one customer to another.
 TEST_F(EditorParties, NothingOfOneCustomerIsLeftInAnothersDocument)
 {
