@@ -117,9 +117,11 @@ void EditedDocument::change_type(
         return;
     if (former_type_ && former_type_->form.current_doc_type == doc_type)
         return change_type_back(parties);
+    const bool has_typed = state_.dirty;
     if (!former_type_)
-        former_type_ = FormerType{form_, parties, state_.dirty, {}};
+        former_type_ = FormerType{form_, parties, has_typed, is_issued(), {}};
     forget_stored_version(); // that one has the former type
+    state_.dirty = has_typed || !former_type_->is_issued;
     if (!form_.edit_mode)
         form_.doc_number.clear();
     form_.status = DocumentStatus::DRAFT;
@@ -142,7 +144,14 @@ bool EditedDocument::drop_other_payments(const std::string& doc_type)
 
 void EditedDocument::change_type_back(const PartyForms& parties)
 {
-    const auto [former, former_parties, was_dirty, begun] = *std::exchange(former_type_, std::nullopt);
+    const auto [former, former_parties, was_dirty, was_issued, begun]
+        = *std::exchange(former_type_, std::nullopt);
+    if (was_issued && !state_.dirty) {
+        form_ = former;
+        parties_ = former_parties;
+        state_.dirty = was_dirty;
+        return;
+    }
     const auto take_back = [&](auto member) {
         if (form_.*member == begun.*member)
             form_.*member = former.*member;
@@ -153,15 +162,18 @@ void EditedDocument::change_type_back(const PartyForms& parties)
         && (former.current_doc_type == DocumentType::OFFER
             || !is_taken_from_customer(former_parties, parties)))
         form_.prepay_rows = former.prepay_rows;
-    for (const auto member : {&EditorForm::current_doc_type, &EditorForm::current_doc_id,
-             &EditorForm::last_saved_snapshot_id, &EditorForm::last_saved_doc_number, &EditorForm::doc_number,
-             &EditorForm::proposed_number, &EditorForm::status})
+    form_.current_doc_type = former.current_doc_type;
+    if (was_issued) // it takes nothing that was typed since: this one stays a draft
+        return;
+    for (const auto member :
+        {&EditorForm::current_doc_id, &EditorForm::last_saved_snapshot_id, &EditorForm::last_saved_doc_number,
+            &EditorForm::doc_number, &EditorForm::proposed_number, &EditorForm::status})
         form_.*member = former.*member;
     if (form_.small_business != former.small_business) {
         take_tax_status(form_, former.small_business, parties.company.small_business);
         take_taxes(form_, former, TaxesOf::untaxed);
     }
-    state_.dirty = was_dirty || form_ != former || (can_edit() && parties != former_parties);
+    state_.dirty = was_dirty || form_ != former || parties != former_parties;
 }
 
 bool EditedDocument::adjust_texts(const std::function<bool(EditorForm&)>& change)

@@ -200,10 +200,29 @@ void ShownDocument::change_doc_type(const std::string& doc_type)
     if (doc_type == record().current_doc_type)
         return;
     page_->take_positions();
+    const bool was_issued = document_.is_issued();
     document_.change_type(doc_type, chosen_parties(), *current_doc_texts(), default_choices(app_).any());
+    if (was_issued)
+        take_present_day();
+    else if (document_.is_issued())
+        set_parties(document_.parties(), ChangedBy::program);
     show_anew();
     refresh_lists();
     follow_stored_version(); // changed back, it may have been issued meanwhile
+}
+
+// For a draft made of an issued document, which keeps the dates, addresses and account of its own day.
+void ShownDocument::take_present_day()
+{
+    auto& form = record();
+    const auto choices = default_choices(app_);
+    const auto today = sales::new_form(form.current_doc_type, choices.payment, choices.due_days);
+    sales::take_values(form, sales::Owner::document, today);
+    form.doc_date = today.doc_date;
+    form.valid_until = today.valid_until;
+    auto parties = document_.parties();
+    sales::take_present_parties(app_.repositories().repo().get(), form, parties);
+    set_parties(parties, ChangedBy::program);
 }
 
 void ShownDocument::change_customer(const sales::PartyForms& before, sales::Files files)

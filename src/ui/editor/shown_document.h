@@ -98,6 +98,7 @@ private:
     sales::PartyForms with_tax_status(sales::PartyForms parties) const;
     void show_in_master_data(sales::PartyForms parties);
     void show(sales::EditorForm form, const sales::PartyForms& parties);
+    void take_present_day();
     void show_anew();
     void show_change();
     bool fit_default_texts(); // true when one has changed

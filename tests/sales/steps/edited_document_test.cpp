@@ -101,7 +101,15 @@ TEST_F(EditedDocumentTest, ATypeChangedBackGivesTheStoredDocumentBack)
     change("OFFER");
     EXPECT_EQ(document_.form(), form);
     EXPECT_TRUE(document_.is_issued() && document_.is_saved());
+    change("INVOICE");
+    document_.form().text_footer = "Bis bald";
+    document_.mark_changed();
+    change("OFFER");
+    EXPECT_EQ(document_.form().text_footer, "Bis bald");
+    EXPECT_FALSE(document_.is_issued()) << "the one that was sent takes nothing any more";
 
+    form.status = "DRAFT";
+    document_.open(form, repository_.get());
     change("INVOICE");
     document_.form().text_footer = "Bis bald";
     change("OFFER");

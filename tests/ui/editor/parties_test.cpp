@@ -149,6 +149,19 @@ TEST_F(EditorParties, EachNewDocumentShowsBothAsTheyAreToday)
     EXPECT_EQ(editor_->document().parties().buyer.city, "Kiel") << "a stored document keeps what it says";
     EXPECT_EQ(editor_->document().form().iban, "DE1");
 
+    auto issued = document;
+    sales::set_status(issued, "SENT");
+    issued["meta"]["doc_type"] = "OFFER";
+    issued["doc"]["document_date"] = "2026-01-07";
+    editor_->open_snapshot(issued);
+    editor_->document().change_doc_type("INVOICE");
+    expect_today("type");
+    EXPECT_NE(editor_->document().form().doc_date, "2026-01-07");
+    editor_->document().change_doc_type("OFFER");
+    EXPECT_EQ(editor_->document().parties().buyer.city, "Kiel") << "the offer that was sent";
+    EXPECT_EQ(editor_->document().form().iban, "DE1");
+    EXPECT_FALSE(editor_->document().has_unsaved_changes());
+
     editor_->open_draft(document);
     expect_today("copy");
     editor_->new_document("INVOICE");
