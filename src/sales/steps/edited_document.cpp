@@ -27,14 +27,12 @@ bool EditedDocument::is_issued() const
 void EditedDocument::open(EditorForm form, const SalesRepository* repository)
 {
     begin(std::move(form));
-    proposed_day_.clear();
     database_ = repository ? repository->db_path() : std::filesystem::path();
 }
 
 void EditedDocument::begin(EditorForm form)
 {
     start(std::move(form), {.active = true});
-    proposed_day_ = form_.service_date;
 }
 
 void EditedDocument::close(EditorForm empty)
@@ -47,6 +45,7 @@ void EditedDocument::start(EditorForm form, EditorState state)
     form_ = std::move(form);
     state_ = std::move(state);
     named_invoice_ = named_invoice();
+    proposed_day_ = form_.service_date == form_.doc_date ? form_.doc_date : std::string();
     former_parties_ = {};
     former_type_.reset();
 }

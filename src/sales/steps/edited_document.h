@@ -93,7 +93,7 @@ private:
     EditorState state_;
     PartyForms parties_;
     NamedInvoice named_invoice_; // that the form follows
-    std::string proposed_day_; // of the service, with which a new document has begun
+    std::string proposed_day_; // of the service: a new document has its own, and nobody has typed another
     FormerParties former_parties_;
     std::optional<FormerType> former_type_;
     std::filesystem::path database_; // that holds the stored version
