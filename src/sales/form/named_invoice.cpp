@@ -20,8 +20,10 @@ EditorForm given_by(const Json& named, const std::string& variant, const std::st
 {
     EditorForm given;
     given.service_date = proposed_day;
-    const auto load = named.is_null() ? FormLoad() : load_form(named);
-    if (named.is_null() || !load.ok())
+    if (named.is_null())
+        return given;
+    const auto load = load_form(named);
+    if (!load.ok())
         return given;
     const auto& invoice = load.form;
     given.invoice_preceding_date = invoice.doc_date;
