@@ -361,7 +361,8 @@ void CompanyActions::save_to_database()
         const auto whole = filled.whole(forms_.company, today);
         const auto name = trimmed(whole.name); // an old document may show a former one
         const auto stored = companies.find_company({{}, forms_.active_company_profile_id, name, {}});
-        const auto form = stored ? typed_on_stored(*stored, whole) : whole;
+        const auto& known = shows_document(forms_) && today ? today->form : filled.database;
+        const auto form = stored ? typed_on_stored(*stored, whole, known.name) : whole;
         if (!form)
             return;
         const auto company = stored ? changed_by(*form, *stored) : company_from_form(*form);
@@ -390,12 +391,12 @@ void CompanyActions::save_to_database()
     });
 }
 
-// Nothing when the user keeps another company of that name.
+// Nothing when the user keeps another company of that name. `known_name`: of the shown one, as it is today.
 std::optional<sales::CompanyForm> CompanyActions::typed_on_stored(
-    const parties::Company& stored, const sales::CompanyForm& whole)
+    const parties::Company& stored, const sales::CompanyForm& whole, const std::string& known_name)
 {
     const auto& filled = forms_.filled_company;
-    if (!has_name(stored, filled.database.name))
+    if (!has_name(stored, known_name))
         return notify_confirm("Firma vorhanden",
                    to_qt("Es gibt schon eine Firma „" + stored.name
                        + "“.\n\nSollen ihre Daten ersetzt werden?"),

@@ -28,9 +28,16 @@ bool has_typed_buyer(const sales::PartyForms& forms)
     return forms.buyer != forms.filled_buyer.database;
 }
 
+std::filesystem::path bound_database(AppContext& app)
+{
+    const auto repo = app.repositories().repo();
+    return repo ? repo->db_path() : std::filesystem::path();
 }
 
-MasterDataTab::MasterDataTab(AppContext& app, QWidget* parent) : QWidget(parent), app_(app)
+}
+
+MasterDataTab::MasterDataTab(AppContext& app, QWidget* parent)
+    : QWidget(parent), app_(app), database_(bound_database(app))
 {
     setObjectName("masterdata");
     const auto typed
@@ -198,10 +205,12 @@ void MasterDataTab::on_customers_stored(const parties::PartyKey& customer)
 void MasterDataTab::on_runtime_repo_rebind()
 {
     // Another database has other rows.
-    forms_.selected_customer_id.clear();
-    document_buyer_.selected_customer_id.clear();
-    for (auto& own : own_buyers_)
-        own.selected_customer_id.clear();
+    if (const auto bound = bound_database(app_); std::exchange(database_, bound) != bound) {
+        forms_.selected_customer_id.clear();
+        document_buyer_.selected_customer_id.clear();
+        for (auto& own : own_buyers_)
+            own.selected_customer_id.clear();
+    }
     customers_->refresh_lists();
     companies_->refresh_lists();
     companies_->load_start_profile_if_empty();

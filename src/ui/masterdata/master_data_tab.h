@@ -71,6 +71,7 @@ private:
     void show_record();
 
     AppContext& app_;
+    std::filesystem::path database_; // whose rows the forms name
     sales::PartyForms forms_;
     std::unique_ptr<CustomerActions> customers_;
     std::unique_ptr<CompanyActions> companies_;
