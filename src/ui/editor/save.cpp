@@ -81,8 +81,9 @@ bool wants_other_number(ShownDocument& shown, const std::string& doc_type, const
 Answer ask_to_replace(ShownDocument& shown, const std::string& number, bool is_own)
 {
     return notify_question("Dokument überschreiben?",
-        "Ein Dokument mit der Nummer '" + to_qt(number)
-            + "' existiert bereits.\n\nWenn Sie fortfahren, wird der vorhandene Datensatz überschrieben.\n"
+        "Ein Dokument mit der Nummer '" + to_qt(number) + "' existiert bereits."
+            + (is_own ? "" : " Es ist ein anderes als das, das Sie hier bearbeiten.")
+            + "\n\nWenn Sie fortfahren, wird der vorhandene Datensatz überschrieben.\n"
               "Hinweis: Bereits erzeugte PDF/XML im Archiv/Export können dadurch ungültig werden.\n\n"
               "Ja = Überschreiben\nNein = Als neues Dokument speichern\nAbbrechen = Vorgang abbrechen",
         shown.window(), {.enter = is_own ? Answer::yes : Answer::no});
@@ -326,8 +327,7 @@ SaveForOutput offer_save_for_output(ShownDocument& shown)
         return accepts_stored_version(shown) ? SaveForOutput::saved : SaveForOutput::cancel;
     const auto answer = notify_question("Hinweis",
         "Dieser Stand ist noch nicht in der Datenbank gespeichert. Möchten Sie jetzt speichern, damit "
-        "PDF/XML im "
-        "Archiv & Export verfügbar ist?",
+        "PDF/XML im Archiv & Export verfügbar ist?",
         shown.window());
     if (answer == Answer::no)
         return SaveForOutput::without_saving;

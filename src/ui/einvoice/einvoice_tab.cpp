@@ -74,7 +74,7 @@ EInvoiceTab::EInvoiceTab(AppContext& app, EInvoicePages pages, QWidget* parent)
     column->setSpacing(0);
     column->addWidget(build_bar());
     column->addWidget(pages_, 1);
-    page(EInvoiceView::xrechnung); // at its first visit the form would stop the window: it is the largest page
+    page(EInvoiceView::xrechnung); // the largest: built at its first visit, it would stop the window
     SettingsStore settings(get_config_path());
     state_ = saved_ = load_frame_state(settings);
     show_state();
