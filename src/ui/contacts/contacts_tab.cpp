@@ -212,19 +212,21 @@ void ContactsTab::reload()
         return;
     }
     struct Listing {
-        StoredContacts read;
+        std::shared_ptr<const std::vector<Contact>> contacts;
+        std::string problem;
         std::vector<Json> rows;
     };
     list_reader_.ask(
         [store, view = view_, figures = figures_] {
-            Listing listing{read_contacts(*store, view.status), {}};
-            listing.rows = build_contact_rows(listing.read.contacts, view, figures.get());
-            return listing;
+            auto read = read_contacts(*store, view.status);
+            auto rows = build_contact_rows(read.contacts, view, figures.get());
+            return Listing{std::make_shared<const std::vector<Contact>>(std::move(read.contacts)),
+                std::move(read.problem), std::move(rows)};
         },
         [this](Listing& listing) {
-            contacts_ = std::make_shared<const std::vector<Contact>>(std::move(listing.read.contacts));
-            if (!listing.read.problem.empty())
-                say(to_qt(listing.read.problem));
+            contacts_.swap(listing.contacts);
+            if (!listing.problem.empty())
+                say(to_qt(listing.problem));
             show_rows(std::move(listing.rows));
             const auto wanted = std::exchange(wanted_, std::nullopt);
             if (wanted && !select(*wanted) && view_ != view_showing(*wanted))

@@ -304,7 +304,7 @@ void WorkflowTab::reload()
         });
 }
 
-void WorkflowTab::show_listing(Listing listing)
+void WorkflowTab::show_listing(Listing&& listing)
 {
     // The list must not change while the team's working copy changes hands.
     if (const auto state = app_.multi_user_state(); state && state->local_session_transition_active) {
@@ -312,7 +312,7 @@ void WorkflowTab::show_listing(Listing listing)
         return;
     }
     updated_->setText("Letzte Aktualisierung: " + QTime::currentTime().toString("HH:mm:ss"));
-    stock_ = std::move(listing.stock);
+    stock_.swap(listing.stock);
     shown_revision_ = listing.filter_revision;
     series_->show_count(stock_->due_series);
     if (!listing.rows) {

@@ -1,6 +1,7 @@
 #include "ui/shell/fake_app.h"
 #include "ui/widgets/application.h"
 
+#include "database/connection.h"
 #include "database/schema_gate.h"
 #include "foundation/json_access.h"
 #include "foundation/legacy/core_files.h"
@@ -28,6 +29,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QTimer>
+#include <future>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -282,6 +284,23 @@ TEST_F(DocumentEditorTest, ACorrectedNumberLeavesTheFormerDraftNotUnnoticed)
     ASSERT_TRUE(editor_.save());
     EXPECT_TRUE(app_.notices.last().contains("Unter der bisherigen Nummer RE-1"))
         << qPrintable(app_.notices.last());
+}
+
+TEST_F(DocumentEditorTest, ASaveThatHasToWaitLeavesTheWindowAlive)
+{
+    start_invoice("RE-1");
+    auto other = database::open_connection(repository_->db_path(), database::Access::write);
+    other.exec("BEGIN IMMEDIATE");
+    const auto released = std::async(std::launch::async, [&other] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        other.exec("COMMIT");
+    });
+    int beats = 0;
+    QTimer pulse;
+    QObject::connect(&pulse, &QTimer::timeout, [&beats] { ++beats; });
+    pulse.start(10);
+    EXPECT_TRUE(editor_.save());
+    EXPECT_GT(beats, 3);
 }
 
 TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)

@@ -3,6 +3,7 @@
 #include "einvoice/outgoing/additions.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/identity.h"
@@ -84,6 +85,15 @@ TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
     editor_.document().change_form([](sales::EditorForm& form) { form.buyer_ref = "KD-17"; });
     enter_form();
     EXPECT_EQ(field("invoice_Buyerreference")->text(), "KD-17");
+}
+
+// Built at its first look, it would stop the window.
+TEST_F(EInvoiceTabTest, TheFormIsThereWhateverWasLeftOpen)
+{
+    SettingsStore(get_config_path()).set_setting("erechnung.outer_tab", "Eingangsrechnungen");
+    const EInvoiceTab tab(window_, {{EInvoiceView::inbox, [](AppContext&) { return new QWidget; }}}, nullptr);
+    EXPECT_EQ(tab.subtab(), "Eingehende XRechnung");
+    EXPECT_TRUE(tab.findChild<QWidget*>("einvoice_form"));
 }
 
 TEST_F(EInvoiceTabTest, ANewInvoiceIsOfTodayAndATypedAddressIsNoFile)

@@ -319,9 +319,9 @@ ReceiptsPage::Listing ReceiptsPage::read_listing(const database::SQLiteStore& st
     return listing;
 }
 
-void ReceiptsPage::show_listing(Listing listing)
+void ReceiptsPage::show_listing(Listing&& listing)
 {
-    receipts_ = std::move(listing.receipts);
+    receipts_.swap(listing.receipts);
     list_->show_rows(std::move(listing.rows));
     select(list_->get_selected());
     follow_target();
