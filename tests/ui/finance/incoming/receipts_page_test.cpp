@@ -102,6 +102,8 @@ TEST_F(ReceiptsView, AReleasedInvoiceMovesFromTheInboxIntoTheBooks)
 {
     select(*host_.inbox, "xr");
     child<QPushButton>(*host_.inbox, "accept")->click();
+    for (const auto* button : {"accept", "reject", "accept_selected", "reject_selected"})
+        EXPECT_FALSE(child<QPushButton>(*host_.inbox, button)->isEnabled()) << "people double-click";
     EXPECT_TRUE(shows(*host_.inbox, 0));
     EXPECT_TRUE(shows(*host_.books, 3));
 }
