@@ -9,6 +9,7 @@
 #include <QHelpEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QSignalSpy>
@@ -88,6 +89,29 @@ TEST_F(WidgetHabits, ADialogOpensInItsFirstFieldAndEnterTakesTheNextStep)
     EXPECT_EQ(name->text(), "Ada");
     QTest::keyClick(name, Qt::Key_Return);
     EXPECT_EQ(saved.count(), 1);
+}
+
+TEST_F(WidgetHabits, AKeyThatIsHeldAnswersOneQuestion)
+{
+    install_widget_habits();
+    const auto hold_enter = [](QWidget& widget) {
+        QKeyEvent again(QEvent::KeyPress, Qt::Key_Return, {}, "\r", true);
+        QApplication::sendEvent(&widget, &again);
+    };
+    QDialog dialog;
+    auto* column = new QVBoxLayout(&dialog);
+    auto* name = new QLineEdit;
+    auto* notes = new QPlainTextEdit;
+    auto* yes = make_button("yes", "Ja", Tone::normal, Emphasis::filled, Place::dialog);
+    yes->setAutoDefault(true);
+    for (QWidget* widget : std::initializer_list<QWidget*>{name, notes, yes})
+        column->addWidget(widget);
+    const QSignalSpy answered(yes, &QPushButton::clicked);
+    dialog.show();
+    for (QWidget* widget : std::initializer_list<QWidget*>{name, notes, yes})
+        hold_enter(*widget);
+    EXPECT_EQ(answered.count(), 0);
+    EXPECT_EQ(notes->toPlainText(), "\n") << "there it makes lines";
 }
 
 TEST_F(WidgetHabits, FindLeadsToTheNearestSearchField)

@@ -21,6 +21,7 @@
 #include <QSplitter>
 #include <QStyle>
 #include <QTabBar>
+#include <QTextEdit>
 
 namespace orvedo::ui {
 
@@ -49,7 +50,12 @@ void set_placeholder_color(QWidget* field)
 
 bool is_enter(const QKeyEvent& event)
 {
-    return (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) && !event.isAutoRepeat();
+    return event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
+}
+
+bool takes_lines(const QObject* object)
+{
+    return qobject_cast<const QPlainTextEdit*>(object) || qobject_cast<const QTextEdit*>(object);
 }
 
 constexpr const char* IS_SEARCH = "is_search";
@@ -145,6 +151,9 @@ protected:
 private:
     static bool takes_key(QObject* watched, const QKeyEvent& key)
     {
+        // Held a moment too long it would answer the next question as well.
+        if (is_enter(key) && key.isAutoRepeat() && watched->isWidgetType() && !takes_lines(watched))
+            return true;
         if (auto* button = qobject_cast<QPushButton*>(watched);
             button && is_enter(key) && button->hasFocus()) {
             button->click();
