@@ -23,7 +23,6 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr size_t MENU_TEXT = 40;
 constexpr int ROOM_FOR_BOTH = 560; // the list and the finance card
 constexpr int LEAST_LIST_HEIGHT = 56;
@@ -115,11 +114,7 @@ void ContactsTab::resizeEvent(QResizeEvent* event)
 
 QWidget* ContactsTab::build_title_row()
 {
-    auto* box = new QWidget;
-    box->setFixedHeight(TITLE_ROW_HEIGHT);
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(GAP);
+    auto* row = make_title_row(0);
     row->addWidget(make_label("Kontakte", TextRole::page_title));
     row->addStretch();
     row->addWidget(new BackButton(app_.navigation()));
@@ -130,7 +125,7 @@ QWidget* ContactsTab::build_title_row()
     row->addWidget(create);
     row->addWidget(transfer);
     build_menus(create, transfer);
-    return box;
+    return row->parentWidget();
 }
 
 void ContactsTab::build_menus(QPushButton* create, QPushButton* transfer)

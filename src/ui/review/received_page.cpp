@@ -37,7 +37,6 @@ namespace {
 
 const Logger LOG("received_invoices");
 
-constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int WIDE = 1280;
 constexpr const char* WAIT_FOR_CHECK = "⏳ Validierung läuft... (ca. 15-20s)";
 
@@ -109,11 +108,7 @@ const char* ReceivedInvoicePage::source_type() const
 QWidget* ReceivedInvoicePage::build_title_row()
 {
     const bool is_xml = kind_ == ReceivedKind::xrechnung;
-    auto* box = new QWidget;
-    box->setFixedHeight(TITLE_ROW_HEIGHT);
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
-    row->setSpacing(GAP);
+    auto* row = make_title_row();
     row->addWidget(make_label(
         is_xml ? "Eingehende XRechnung prüfen" : "Eingehende ZUGFeRD-Rechnung prüfen", TextRole::page_title));
     row->addSpacing(GAP_CARD);
@@ -125,7 +120,7 @@ QWidget* ReceivedInvoicePage::build_title_row()
     view_ = add_command(row, "view_menu", "Anzeigen ▾", [this] { show_view_menu(); });
     view_->setVisible(is_xml);
     open_ = add_command(row, "open_menu", "Öffnen ▾", [this] { show_open_menu(); });
-    return box;
+    return row->parentWidget();
 }
 
 QPushButton* ReceivedInvoicePage::add_command(
