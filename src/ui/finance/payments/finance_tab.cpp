@@ -88,14 +88,16 @@ void FinanceTab::open(const FinanceTarget& target)
         areas_->enter_at(target);
         return;
     }
-    target_ = target;
     app_.show_tab(*this);
+    target_ = target;
+    sent_in_ = app_.visit();
 }
 
 void FinanceTab::on_tab_activated()
 {
     refresh_buttons();
-    if (const auto target = std::exchange(target_, std::nullopt))
+    // He may have left before he was there, and come back by himself.
+    if (const auto target = std::exchange(target_, std::nullopt); target && app_.visit() == sent_in_)
         areas_->enter_at(*target);
     else
         areas_->enter();
