@@ -114,6 +114,21 @@ TEST_F(WidgetHabits, AKeyThatIsHeldAnswersOneQuestion)
     EXPECT_EQ(notes->toPlainText(), "\n") << "there it makes lines";
 }
 
+TEST_F(WidgetHabits, ADoubleClickIsOneCommandButTwoSteps)
+{
+    install_widget_habits();
+    const std::unique_ptr<QPushButton> skip(make_button("skip_series", "Überspringen"));
+    const std::unique_ptr<QPushButton> zoom(make_icon_button("zoom_in", "+", "Vergrößern"));
+    for (const auto& [button, clicks] : {std::pair(skip.get(), 1), std::pair(zoom.get(), 2)}) {
+        const QSignalSpy clicked(button, &QPushButton::clicked);
+        button->show();
+        QTest::mouseClick(button, Qt::LeftButton);
+        QTest::mouseDClick(button, Qt::LeftButton); // the second press alone
+        QTest::mouseRelease(button, Qt::LeftButton);
+        EXPECT_EQ(clicked.count(), clicks) << button->objectName().toStdString();
+    }
+}
+
 TEST_F(WidgetHabits, FindLeadsToTheNearestSearchField)
 {
     install_widget_habits();

@@ -58,6 +58,13 @@ bool takes_lines(const QObject* object)
     return qobject_cast<const QPlainTextEdit*>(object) || qobject_cast<const QTextEdit*>(object);
 }
 
+// Not a step, like that of a zoom, which is taken several times in a row.
+bool is_command(const QObject* object)
+{
+    const auto* button = qobject_cast<const QPushButton*>(object);
+    return button && button->property("place").isValid() && !button->property("square").toBool();
+}
+
 constexpr const char* IS_SEARCH = "is_search";
 
 QLineEdit* find_search(const QWidget* from)
@@ -130,6 +137,8 @@ protected:
                 return false;
             event->ignore();
             return true;
+        case QEvent::MouseButtonDblClick:
+            return is_command(watched); // the first click has done it
         case QEvent::KeyPress:
             return takes_key(watched, *static_cast<QKeyEvent*>(event));
         case QEvent::FocusIn:

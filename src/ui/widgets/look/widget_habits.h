@@ -7,9 +7,9 @@ class QSplitter;
 namespace orvedo::ui {
 
 // For the whole program, once: the wheel scrolls the page instead of changing a field that nobody is in,
-// Enter presses the button that has the focus, and only once however long it is held, placeholders keep a
-// colour that reads, tool tips show their text as it stands, and Ctrl+F leads to the nearest search field. A
-// dialog opens in its first field.
+// Enter presses the button that has the focus, a held Enter or a double click gives a command once,
+// placeholders keep a colour that reads, tool tips show their text as it stands, and Ctrl+F leads to the
+// nearest search field. A dialog opens in its first field.
 void install_widget_habits();
 
 // Where Ctrl+F leads.
