@@ -61,6 +61,7 @@ protected:
     // What the user does in the dialogs that come up, one after the other.
     void answer(std::vector<Answer> answers)
     {
+        awaited_ = int(answers.size());
         QTimer::singleShot(0, &window_, [this, answers]() mutable {
             auto* dialog = QApplication::activeModalWidget();
             if (!dialog || dialog == last_dialog_) // the one before is just closing
@@ -68,6 +69,7 @@ protected:
             last_dialog_ = dialog;
             const auto first = answers.front();
             answers.erase(answers.begin());
+            --awaited_;
             if (!answers.empty())
                 answer(answers);
             first(*dialog);

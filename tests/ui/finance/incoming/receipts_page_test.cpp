@@ -82,10 +82,12 @@ protected:
     }
     void answer(const char* expected, const char* button = "message_ok")
     {
+        awaited_ = 1;
         QTimer::singleShot(0, &window_, [this, expected, button] {
             auto* message = QApplication::activeModalWidget();
             if (!message)
                 return answer(expected, button);
+            awaited_ = 0;
             EXPECT_TRUE(child<QLabel>(*message, "message_text")->text().contains(expected));
             child<QPushButton>(*message, button)->click();
         });
