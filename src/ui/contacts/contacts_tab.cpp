@@ -386,15 +386,17 @@ void ContactsTab::change_views(
             this);
 }
 
+// What is on display when a question is asked is meant, whatever is when it is answered.
 void ContactsTab::save_view()
 {
+    const auto view = view_;
     const auto name = ask_text(this,
         {.title = "Ansicht speichern",
             .prompt = "Name der Ansicht:",
             .initial = to_qt(text_or(view_name_, "Neue Ansicht"))});
     if (name)
-        change_views([name = from_qt(*name), view = view_](auto& views) { views.put(name, view); },
-            from_qt(*name), "Ansicht gespeichert: " + *name);
+        change_views([name = from_qt(*name), view](auto& views) { views.put(name, view); }, from_qt(*name),
+            "Ansicht gespeichert: " + *name);
 }
 
 void ContactsTab::rename_view()
@@ -403,11 +405,11 @@ void ContactsTab::rename_view()
         notify_info("Ansichten", "Standardansichten können nicht umbenannt werden.", this);
         return;
     }
-    const auto name = ask_text(
-        this, {.title = "Ansicht umbenennen", .prompt = "Neuer Name:", .initial = to_qt(view_name_)});
+    const auto before = view_name_;
+    const auto name
+        = ask_text(this, {.title = "Ansicht umbenennen", .prompt = "Neuer Name:", .initial = to_qt(before)});
     if (name)
-        change_views(
-            [before = view_name_, after = from_qt(*name)](auto& views) { views.rename(before, after); },
+        change_views([before, after = from_qt(*name)](auto& views) { views.rename(before, after); },
             from_qt(*name), "Ansicht umbenannt: " + *name);
 }
 
@@ -417,10 +419,11 @@ void ContactsTab::delete_view()
         notify_info("Ansichten", "Standardansichten können nicht gelöscht werden.", this);
         return;
     }
-    if (notify_confirm("Ansicht löschen", to_qt("Ansicht '" + view_name_ + "' wirklich löschen?"), this,
-            {.loses_data = true}))
-        change_views([name = view_name_](auto& views) { views.remove(name); }, ACTIVE_CUSTOMERS,
-            to_qt("Ansicht gelöscht: " + view_name_));
+    const auto name = view_name_;
+    if (notify_confirm(
+            "Ansicht löschen", to_qt("Ansicht '" + name + "' wirklich löschen?"), this, {.loses_data = true}))
+        change_views([name](auto& views) { views.remove(name); }, ACTIVE_CUSTOMERS,
+            to_qt("Ansicht gelöscht: " + name));
 }
 
 void ContactsTab::show_menu(const QPoint& position, const Contact& contact)
