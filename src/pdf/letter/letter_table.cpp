@@ -324,7 +324,7 @@ std::string_view total_label(const LetterSource& source)
 
 bool is_small_business(const LetterSource& source)
 {
-    return flag_at(source.document, "seller.small_business")
+    return sales::is_small_business(source.document)
         && decimal_at(source.document, "amounts.tax_total").is_zero();
 }
 
