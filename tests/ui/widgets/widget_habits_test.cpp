@@ -114,11 +114,12 @@ TEST_F(WidgetHabits, AKeyThatIsHeldAnswersOneQuestion)
     EXPECT_EQ(notes->toPlainText(), "\n") << "there it makes lines";
 }
 
-TEST_F(WidgetHabits, ADoubleClickIsOneCommandButTwoSteps)
+TEST_F(WidgetHabits, ADoubleClickPressesAButtonOnceUnlessItTakesSteps)
 {
     install_widget_habits();
     const std::unique_ptr<QPushButton> skip(make_button("skip_series", "Überspringen"));
-    const std::unique_ptr<QPushButton> zoom(make_icon_button("zoom_in", "+", "Vergrößern"));
+    const std::unique_ptr<QPushButton> zoom(make_button("zoom_in", "+"));
+    count_each_click(zoom.get());
     for (const auto& [button, clicks] : {std::pair(skip.get(), 1), std::pair(zoom.get(), 2)}) {
         const QSignalSpy clicked(button, &QPushButton::clicked);
         button->show();

@@ -58,13 +58,7 @@ bool takes_lines(const QObject* object)
     return qobject_cast<const QPlainTextEdit*>(object) || qobject_cast<const QTextEdit*>(object);
 }
 
-// Not a step, like that of a zoom, which is taken several times in a row.
-bool is_command(const QObject* object)
-{
-    const auto* button = qobject_cast<const QPushButton*>(object);
-    return button && button->property("place").isValid() && !button->property("square").toBool();
-}
-
+constexpr const char* COUNTS_EACH_CLICK = "counts_each_click";
 constexpr const char* IS_SEARCH = "is_search";
 
 QLineEdit* find_search(const QWidget* from)
@@ -138,7 +132,8 @@ protected:
             event->ignore();
             return true;
         case QEvent::MouseButtonDblClick:
-            return is_command(watched); // the first click has done it
+            // The first click has done it. Where it deleted a line, the second would hit the next one.
+            return qobject_cast<QPushButton*>(watched) && !watched->property(COUNTS_EACH_CLICK).toBool();
         case QEvent::KeyPress:
             return takes_key(watched, *static_cast<QKeyEvent*>(event));
         case QEvent::FocusIn:
@@ -243,6 +238,11 @@ QLineEdit* make_search_field(const char* name)
     auto* field = named(new QLineEdit, name);
     field->setProperty(IS_SEARCH, true);
     return field;
+}
+
+void count_each_click(QPushButton* button)
+{
+    button->setProperty(COUNTS_EACH_CLICK, true);
 }
 
 void open_before_choosing(QComboBox* list)
