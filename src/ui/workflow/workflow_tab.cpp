@@ -38,7 +38,6 @@ namespace {
 
 const Logger LOG("workflow");
 
-constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int SETTLE_MS = 160; // a save tells of itself more than once
 constexpr int ARROW_KEYS_MS = 100;
 constexpr int CHECKOUT_POLL_MS = 140;

@@ -94,11 +94,13 @@ protected:
     // Presses these buttons of the messages that come next, by their object names.
     void answer(QStringList buttons)
     {
+        awaited_ = int(buttons.size());
         QTimer::singleShot(0, &editor_, [this, buttons]() mutable {
             auto* message = QApplication::activeModalWidget();
             if (!message || !message->findChild<QWidget*>(buttons.front()))
                 return answer(buttons); // what is asked is still worked out beside the window
             const auto name = buttons.takeFirst();
+            --awaited_;
             if (const auto* text = message->findChild<QLabel*>("message_text"))
                 messages_ << text->text();
             if (!buttons.isEmpty())

@@ -304,7 +304,8 @@ TEST_F(MainWindow, ADoubleClickHitsNothingOnThePageThatItOpens)
     window_->select_tab("Dashboard");
     QCursor::setPos(below->mapToGlobal(below->rect().center()));
     window_->new_invoice("INVOICE", false);
-    QTest::mouseDClick(below, Qt::LeftButton);
+    QTest::mouseDClick(below, Qt::LeftButton); // the second press alone
+    QTest::mouseRelease(below, Qt::LeftButton);
     EXPECT_EQ(clicks, 0);
     QTest::qWait(QApplication::doubleClickInterval() + 50);
     QTest::mouseClick(below, Qt::LeftButton);

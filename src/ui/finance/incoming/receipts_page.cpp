@@ -241,8 +241,12 @@ void ReceiptsPage::enter_at(const FinanceTarget& target)
 
 void ReceiptsPage::on_received_document_changed(const std::string&)
 {
-    if (isVisible())
+    if (isVisible()) {
         reload();
+        for (auto* button : {accept_, reject_, accept_all_, reject_all_})
+            if (button) // until the new state is there a second click decides nothing
+                button->setEnabled(false);
+    }
     if (report_)
         report_->reload();
 }
