@@ -277,6 +277,12 @@ void add_document_adjustments(Totals& totals, const LetterSource& source)
     add(charges, "CHARGE", 1);
 }
 
+bool is_small_business(const LetterSource& source)
+{
+    return flag_at(source.document, "seller.small_business")
+        && decimal_at(source.document, "amounts.tax_total").is_zero();
+}
+
 void add_prepayments(Totals& totals, const LetterSource& source)
 {
     const auto& language = source.language;
@@ -292,9 +298,10 @@ void add_prepayments(Totals& totals, const LetterSource& source)
 
     for (const auto& row : settlement.prepayments) {
         const auto date = language.date(row.date);
-        const auto reference = text_or(row.invoice_reference, row.reference);
-        const auto note = fmt::format("{}: {} {}, {} {}", text_or(reference, source.t("PREPAYMENT")),
-            source.t("NET"), language.amount(row.paid.net), source.t("VAT"), language.amount(row.paid.tax));
+        auto note = text_or(row.invoice_reference, row.reference);
+        if (!is_small_business(source) && !row.paid.net.is_zero()) // else nothing but the sum is known
+            note = fmt::format("{}: {} {}, {} {}", text_or(note, source.t("PREPAYMENT")), source.t("NET"),
+                language.amount(row.paid.net), source.t("VAT"), language.amount(row.paid.tax));
         totals.add(date.empty() ? source.t("PREPAYMENT")
                                 : fmt::format("{} {} {}", source.t("PREPAYMENT"), source.t("DATED"), date),
             row.paid.gross * sign, note);
@@ -320,12 +327,6 @@ std::string_view total_label(const LetterSource& source)
     const auto total = decimal_at(source.document, "amounts.total_gross");
     const bool is_due = !source.cancels() && sales::settle(source.document).amount_due() == total;
     return is_due ? "SUM_INVOICE" : "SUM_INVOICE_BEFORE";
-}
-
-bool is_small_business(const LetterSource& source)
-{
-    return flag_at(source.document, "seller.small_business")
-        && decimal_at(source.document, "amounts.tax_total").is_zero();
 }
 
 // Who answers for the tax of a company from abroad, as the law wants it on the invoice.

@@ -111,6 +111,14 @@ TEST_F(LetterKinds, NameTheLawThatMakesTheRecipientLiable)
     }
 }
 
+TEST_F(LetterKinds, ADownPaymentToASmallBusinessHasNoTaxToName)
+{
+    auto sample = small_business();
+    sample.form.invoice_variant = "FINAL_INVOICE";
+    sample.form.prepay_rows = {{.invoice_reference = "AR-1", .amount_gross = "1000"}};
+    EXPECT_EQ(letter_of(sample.document())["totals"][1]["note"], "AR-1");
+}
+
 TEST_F(LetterKinds, EnglishLettersCannotBeMisread)
 {
     const auto letter = letter_of(reverse_charge("FI", "en").document(), "en");
