@@ -423,22 +423,25 @@ Line map_line(const Json& entry, size_t position, const Json& document)
 
 // --- sums
 
-// What the letter says about the exemption.
+// What the letter says about the exemption. A default sentence gives way to the one that fits this invoice.
 std::string exemption_note(const Json& document, const std::string& category)
 {
-    const auto& texts = letter_texts();
-    const auto note_or = [&](const char* path, std::string_view usual) {
-        return text_or(trimmed_at(document, path), texts.t(usual));
+    static const DocTexts english("en");
+    const auto note_or = [&](const char* path, std::string_view hint, std::string_view usual = {}) {
+        const auto note = trimmed_at(document, path);
+        for (const auto* texts : {&letter_texts(), &english})
+            if (note.empty() || note == texts->t(usual))
+                return texts->t(hint);
+        return note;
     };
-    if (sales::recipient_owes_tax(category)) {
-        const auto hint = sales::reverse_charge_hint(text_at(document, "buyer.country_code"));
-        const auto note = note_or("texts.reverse_charge_note", hint);
-        return note == texts.t("HINT_REVERSE_CHARGE_DEFAULT") ? texts.t(hint) : note;
-    }
+    if (sales::recipient_owes_tax(category))
+        return note_or("texts.reverse_charge_note",
+            sales::reverse_charge_hint(text_at(document, "buyer.country_code")),
+            "HINT_REVERSE_CHARGE_DEFAULT");
     if (category == "G")
         return note_or("texts.export_note", "HINT_EXPORT_DEFAULT");
     if (category == "K")
-        return note_or("texts.export_note", "HINT_INTRA_COMMUNITY");
+        return note_or("texts.export_note", "HINT_INTRA_COMMUNITY", "HINT_EXPORT_DEFAULT");
     if (category == "E"
         && (sales::stored_flag(get_path(document, "seller.small_business"))
             || flag_at(document, "texts.small_business_note")))

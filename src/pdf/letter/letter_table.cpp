@@ -383,14 +383,14 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
             ? source.t(reverse_charge_hint(document))
             : reverse_charge);
     const auto exported = source.text("texts.export_note");
-    add(exported);
+    const bool names_exports = source.defaults.has("HINT_EXPORT_DEFAULT", exported);
+    add(names_exports ? source.t(sales::export_hint(document)) : exported);
     for (const auto& line : list_at(document, "lines"))
         if (decimal_at(line, "tax_rate").is_zero())
             add(own_reason(line));
     if (is_small_business(source) && small_business.empty() && !all_say_why(document, "E"))
         add(source.t("HINT_SMALL_BUSINESS"));
     // What was typed for the whole invoice explains all of its category.
-    const bool names_exports = source.defaults.has("HINT_EXPORT_DEFAULT", exported);
     const auto is_explained = [&](std::string_view category) {
         return sales::recipient_owes_tax(category) ? !reverse_charge.empty()
                                                    : !exported.empty() && (category == "G" || !names_exports);

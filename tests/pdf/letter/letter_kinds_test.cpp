@@ -111,6 +111,18 @@ TEST_F(LetterKinds, NameTheLawThatMakesTheRecipientLiable)
     }
 }
 
+TEST_F(LetterKinds, NothingIsExportedWithinTheUnion)
+{
+    for (const auto& [country, note] :
+        {std::pair("AT", "innergemeinschaftliche Lieferung"), {"CH", "Steuerfreie Ausfuhrlieferung"}}) {
+        auto sample = reverse_charge(country, "de");
+        sample.form.text_exportnote = DocTexts("de").t("HINT_EXPORT_DEFAULT");
+        for (auto& row : sample.form.positions)
+            row.vat_category = "S";
+        EXPECT_THAT(letter_of(sample.document())["tax_notes"], ElementsAre(HasSubstr(note)));
+    }
+}
+
 TEST_F(LetterKinds, ADownPaymentToASmallBusinessHasNoTaxToName)
 {
     auto sample = small_business();
