@@ -123,6 +123,19 @@ TEST_F(LetterKinds, NothingIsExportedWithinTheUnion)
     }
 }
 
+TEST_F(LetterKinds, AnInvoiceThatIsPaidAlreadyAsksForNothing)
+{
+    auto sample = final_invoice();
+    sample.form.text_payment = "Bitte zahlen Sie bis {due}.";
+    const auto lead = [&] { return as_text(letter_of(sample.document())["payment"]["lead"][0]); };
+    EXPECT_EQ(lead(), "Bitte zahlen Sie bis 31.03.2026.");
+    sample.form.prepay_rows.push_back(sample.form.prepay_rows[0]);
+    EXPECT_EQ(lead(), "Den Betrag schreiben wir Ihnen gut.");
+    auto credit = credit_with_account();
+    credit.form.text_payment = "Wir verrechnen den Betrag.";
+    EXPECT_EQ(letter_of(credit.document())["payment"]["lead"][0], "Wir verrechnen den Betrag.");
+}
+
 TEST_F(LetterKinds, ADownPaymentToASmallBusinessHasNoTaxToName)
 {
     auto sample = small_business();
