@@ -246,6 +246,8 @@ void map_delivery(EInvoice& invoice, const Json& document)
         invoice.period_end = end;
     } else if (delivery.date.empty()) {
         delivery.date = start;
+    } else if (start != delivery.date) {
+        invoice.period_start = invoice.period_end = start;
     }
     delivery.name = trimmed_at(block, "name");
     delivery.location = trimmed_at(block, "location_id");

@@ -91,10 +91,7 @@ Json details_of(const Json& line, const Wording& wording, const LetterSource& so
     };
     if (const auto code = trimmed_at(line, "product_code"); !code.empty())
         add(fmt::format("{} {}", source.t("PRODUCT_CODE"), code));
-    const auto from = trimmed_at(line, "period_start");
-    const auto to = trimmed_at(line, "period_end");
-    if (!from.empty() && !to.empty())
-        add(source.language.period(from, to));
+    add(source.language.period(trimmed_at(line, "period_start"), trimmed_at(line, "period_end")));
     add(text_at(line, "notes"));
     return details;
 }

@@ -123,6 +123,37 @@ TEST_F(LetterKinds, NothingIsExportedWithinTheUnion)
     }
 }
 
+TEST_F(LetterKinds, EachInvoiceSaysWhenTheWorkWasDone)
+{
+    struct {
+        const char* served;
+        const char* until;
+        const char* delivered;
+        std::vector<std::string> dates;
+    } cases[] = {
+        {"2026-03-02", "", "", {"Leistungsdatum", "02.03.2026"}},
+        {"2026-03-02", "2026-03-02", "2026-03-02", {"Leistungsdatum", "02.03.2026"}},
+        {"", "", "2026-03-04", {"Leistungsdatum", "04.03.2026"}},
+        {"2026-03-02", "", "2026-03-04", {"Leistungsdatum", "02.03.2026", "Lieferdatum", "04.03.2026"}},
+        {"2026-03-02", "2026-03-09", "", {"Leistungszeitraum", "02.03.2026–09.03.2026"}},
+    };
+    for (const auto& [served, until, delivered, dates] : cases) {
+        auto sample = print_shop();
+        sample.form.service_date = served;
+        sample.form.service_period_end = until;
+        sample.form.del_date = delivered;
+        const auto letter = letter_of(sample.document());
+        std::vector<std::string> printed;
+        for (const auto& row : letter["info"])
+            if (const auto label = text_at(row, "label"); label[0] == 'L')
+                printed.insert(printed.end(), {label, text_at(row, "value")});
+        EXPECT_EQ(printed, dates);
+    }
+    auto sample = print_shop();
+    sample.form.positions[0].period_start = "2026-03-02"; // which is all that Final asks for
+    EXPECT_THAT(letter_of(sample.document())["positions"][0]["details"].dump(), HasSubstr("02.03.2026"));
+}
+
 TEST_F(LetterKinds, AnInvoiceThatIsPaidAlreadyAsksForNothing)
 {
     auto sample = final_invoice();
