@@ -1,5 +1,6 @@
 #include "pdf/render/drawing_canvas.h"
 
+#include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
@@ -9,29 +10,16 @@
 #include <fmt/format.h>
 #include <hpdf.h>
 #include <stdexcept>
-#include <unicode/ucnv.h>
 
 namespace orvedo::pdf {
 
 namespace {
 
-constexpr const char* ENCODING = "WinAnsiEncoding";
-constexpr const char* FONTS[] = {"Helvetica", "Helvetica-Bold", "Helvetica-Oblique"};
+constexpr const char* FONTS[] = {"Lato-Regular.ttf", "Lato-Bold.ttf"};
 
 void on_error(HPDF_STATUS error, HPDF_STATUS detail, void*)
 {
     throw std::runtime_error(fmt::format("drawing error {:#x} ({})", error, detail));
-}
-
-// The standard fonts know the letters of Western Europe only.
-std::string to_windows_1252(const std::string& text)
-{
-    UErrorCode status = U_ZERO_ERROR;
-    std::string result(text.size() + 1, '\0');
-    const auto length = ucnv_convert("windows-1252", "UTF-8", result.data(),
-        static_cast<int32_t>(result.size()), text.data(), static_cast<int32_t>(text.size()), &status);
-    result.resize(U_SUCCESS(status) ? length : 0);
-    return result;
 }
 
 }
@@ -53,6 +41,11 @@ DrawingCanvas::DrawingCanvas() : document_(HPDF_New(on_error, nullptr), HPDF_Fre
     if (!document_)
         throw std::runtime_error("no memory for drawing");
     HPDF_SetCompressionMode(document_.get(), HPDF_COMP_ALL);
+    HPDF_UseUTFEncodings(document_.get());
+    // The standard fonts know the letters of Western Europe only.
+    for (const auto* name : FONTS)
+        fonts_.push_back(HPDF_LoadTTFontFromFile(
+            document_.get(), from_path(get_resource_path("fonts") / name).c_str(), HPDF_TRUE));
 }
 
 void DrawingCanvas::add_page()
@@ -63,8 +56,8 @@ void DrawingCanvas::add_page()
 
 void DrawingCanvas::select(const TextStyle& style) const
 {
-    const auto* name = FONTS[static_cast<int>(style.face)];
-    HPDF_Page_SetFontAndSize(page_, HPDF_GetFont(document_.get(), name, ENCODING), style.size);
+    const auto* name = fonts_[static_cast<int>(style.face)];
+    HPDF_Page_SetFontAndSize(page_, HPDF_GetFont(document_.get(), name, "UTF-8"), style.size);
 }
 
 void DrawingCanvas::text(float x, float y, const std::string& text, const TextStyle& style)
@@ -72,7 +65,7 @@ void DrawingCanvas::text(float x, float y, const std::string& text, const TextSt
     select(style);
     HPDF_Page_SetRGBFill(page_, style.ink.red, style.ink.green, style.ink.blue);
     HPDF_Page_BeginText(page_);
-    HPDF_Page_TextOut(page_, x, HEIGHT - y, to_windows_1252(text).c_str());
+    HPDF_Page_TextOut(page_, x, HEIGHT - y, text.c_str());
     HPDF_Page_EndText(page_);
 }
 
@@ -128,7 +121,7 @@ bool DrawingCanvas::picture(const std::filesystem::path& file, float x, float y,
 float DrawingCanvas::width_of(const std::string& text, const TextStyle& style) const
 {
     select(style);
-    return HPDF_Page_TextWidth(page_, to_windows_1252(text).c_str());
+    return HPDF_Page_TextWidth(page_, text.c_str());
 }
 
 std::vector<std::string> DrawingCanvas::lines_of(

@@ -11,7 +11,7 @@ struct _HPDF_Dict_Rec;
 
 namespace orvedo::pdf {
 
-enum class Face { regular, bold, oblique };
+enum class Face { regular, bold };
 
 struct Ink {
     float red = 0.0F;
@@ -56,6 +56,7 @@ private:
     void select(const TextStyle& style) const;
 
     std::unique_ptr<_HPDF_Doc_Rec, void (*)(_HPDF_Doc_Rec*)> document_;
+    std::vector<const char*> fonts_; // by face
     _HPDF_Dict_Rec* page_ = nullptr;
 };
 
