@@ -4,6 +4,7 @@
 #include "exports/runs/export_period.h"
 #include "exports/runs/file_names.h"
 #include "exports/runs/left_out.h"
+#include "exports/runs/listed_documents.h"
 #include "exports/runs/protocol.h"
 #include "exports/runs/stored_files.h"
 #include "foundation/file_uri.h"
@@ -249,7 +250,7 @@ std::vector<sales::ArchiveRow> select_invoices(const ExportJob& job, sales::Arch
     using sales::DocumentStatus;
     if (std::ranges::count(filter.status, DocumentStatus::FINAL) > 0)
         filter.status.insert(filter.status.end(), {DocumentStatus::SENT, DocumentStatus::ARCHIVED});
-    auto invoices = job.source.documents->list_invoices_for_archive_strict(filter);
+    auto invoices = list_invoices(job.source, filter);
     const bool has_period = job.period.first || job.period.last;
     std::erase_if(invoices,
         [&](const sales::ArchiveRow& row) { return has_period && !is_in_period(job.period, row.date); });

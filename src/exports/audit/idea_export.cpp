@@ -2,7 +2,9 @@
 
 #include "exports/audit/audit_tables.h"
 #include "exports/runs/export_period.h"
+#include "exports/runs/known_customers.h"
 #include "exports/runs/left_out.h"
+#include "exports/runs/listed_documents.h"
 #include "exports/runs/package.h"
 #include "foundation/files/csv.h"
 #include "foundation/json_access.h"
@@ -12,7 +14,6 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "parties/customers.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/preceding.h"
 #include "sales/store/document_list.h"
@@ -65,19 +66,15 @@ struct IdeaTables {
 class TableReader {
 public:
     TableReader(const ExportJob& job, const std::string& status_filter)
-        : job_(job), status_filter_(status_filter)
+        : job_(job), status_filter_(status_filter), known_(*job.source.store)
     {
-        const parties::Customers stored(*job.source.store);
-        for (const auto& customers : {stored.list_deleted_customers(), stored.list_customers()})
-            for (const auto& customer : customers)
-                customers_[customer.customer_number] = customer;
     }
 
     IdeaTables read()
     {
-        read_invoices();
-        read_customers();
-        read_articles();
+        read_invoices(wanted_invoices());
+        for (const auto& [id, customer] : customers_)
+            add_customer(id, *customer);
         return std::move(tables_);
     }
 
@@ -91,9 +88,9 @@ private:
             || status_filter_ == row.status;
     }
 
-    void read_invoices()
+    std::vector<sales::ArchiveRow> wanted_invoices() const
     {
-        auto rows = job_.source.documents->list_invoices_for_archive_strict();
+        auto rows = list_invoices(job_.source);
         std::set<std::string> known;
         for (const auto& row : rows)
             known.insert(row.id);
@@ -105,51 +102,65 @@ private:
         std::erase_if(rows, [&](const sales::ArchiveRow& row) { return !is_wanted(row); });
         std::ranges::stable_sort(
             rows, {}, [](const sales::ArchiveRow& row) { return std::pair(iso_day(row.date), row.number); });
-        for (const auto& row : rows) {
-            const auto customer = customers_.find(row.customer_number);
-            const bool is_known = customer != customers_.end() && !row.customer_number.empty();
-            tables_.invoices.push_back({{"invoice_id", row.number}, {"invoice_date", iso_day(row.date)},
-                {"customer_id", row.customer_number}, {"customer_name", row.customer}, {"status", row.status},
-                {"amount_net", signed_amount(row, row.net)}, {"amount_tax", signed_amount(row, row.tax)},
-                {"amount_gross", signed_amount(row, row.amount)}, {"currency", text_or(row.currency, "EUR")},
-                {"debtor_number", is_known ? customer->second.datev_debtor_number : ""}});
-            ids_.push_back(row.id);
-            if (is_known) {
-                wanted_customers_.insert(row.customer_number);
-                tables_.links.push_back(
-                    {{"source_type", "invoice"}, {"source_id", row.number}, {"target_type", "customer"},
-                        {"target_id", row.customer_number}, {"relation_type", "invoice_customer"}});
-            } else {
-                tables_.skipped.push_back(row.number);
-            }
-        }
+        return rows;
     }
 
-    void read_customers()
+    void read_invoices(const std::vector<sales::ArchiveRow>& rows)
     {
-        for (const auto& number : wanted_customers_) {
-            const auto& customer = customers_.at(number);
-            tables_.customers.push_back({{"customer_id", number}, {"customer_number", number},
-                {"name", customer.name}, {"street", trimmed(customer.street + " " + customer.house_no)},
-                {"postcode", text_or(customer.postcode, customer.zip)}, {"city", customer.city},
-                {"country", customer.country}, {"vat_id", customer.vat_id}, {"email", customer.email},
-                {"phone", customer.phone}, {"debtor_number", customer.datev_debtor_number}});
-        }
-    }
-
-    void read_articles()
-    {
+        std::vector<std::string> ids;
+        for (const auto& row : rows)
+            ids.push_back(row.id);
         size_t done = 0;
-        sales::read_documents(*job_.source.documents, sales::DocumentType::INVOICE, ids_,
-            [&](const std::string&, const Json& invoice) {
-                job_.report("Artikel werden gesammelt", done++, ids_.size());
+        sales::read_documents(*job_.source.documents, sales::DocumentType::INVOICE, ids,
+            [&](const std::string& id, const Json& invoice) {
+                while (rows[done].id != id) // of the oldest versions
+                    add_invoice(rows[done++], {});
+                job_.report("Rechnungen werden gelesen", done, rows.size());
+                add_invoice(rows[done++], object_at(invoice, "buyer"));
                 for (const auto& line : list_at(invoice, "lines"))
                     add_article("", line);
             });
+        while (done < rows.size())
+            add_invoice(rows[done++], {});
         auto db = job_.source.store->conn();
         if (database::table_exists(db, "invoice_lines"))
             for_each_row(db, "SELECT * FROM invoice_lines", {},
                 [&](const Json& line) { add_article(text_at(line, "id"), line); });
+    }
+
+    void add_invoice(const sales::ArchiveRow& row, const Json& buyer)
+    {
+        const auto* customer = known_.find(row.customer_number, row.customer, buyer);
+        const auto customer_id = customer ? id_of(*customer) : row.customer_number;
+        tables_.invoices.push_back({{"invoice_id", row.number}, {"invoice_date", iso_day(row.date)},
+            {"customer_id", customer_id}, {"customer_name", row.customer}, {"status", row.status},
+            {"amount_net", signed_amount(row, row.net)}, {"amount_tax", signed_amount(row, row.tax)},
+            {"amount_gross", signed_amount(row, row.amount)}, {"currency", text_or(row.currency, "EUR")},
+            {"debtor_number", customer ? customer->datev_debtor_number : ""}});
+        if (!customer) {
+            tables_.skipped.push_back(row.number);
+            return;
+        }
+        customers_.emplace(customer_id, customer);
+        tables_.links.push_back({{"source_type", "invoice"}, {"source_id", row.number},
+            {"target_type", "customer"}, {"target_id", customer_id}, {"relation_type", "invoice_customer"}});
+    }
+
+    // His number; with his row in the database where he has none, or where others have it too.
+    std::string id_of(const parties::Customer& customer) const
+    {
+        const auto number = trimmed(customer.customer_number);
+        return known_.count(number) == 1 ? number : number + "#" + customer.id;
+    }
+
+    void add_customer(const std::string& id, const parties::Customer& customer)
+    {
+        tables_.customers.push_back(
+            {{"customer_id", id}, {"customer_number", trimmed(customer.customer_number)},
+                {"name", customer.name}, {"street", trimmed(customer.street + " " + customer.house_no)},
+                {"postcode", text_or(customer.postcode, customer.zip)}, {"city", customer.city},
+                {"country", customer.country}, {"vat_id", customer.vat_id}, {"email", customer.email},
+                {"phone", customer.phone}, {"debtor_number", customer.datev_debtor_number}});
     }
 
     void add_article(const std::string& id, const Json& line)
@@ -168,9 +179,8 @@ private:
 
     const ExportJob& job_;
     const std::string& status_filter_;
-    std::map<std::string, parties::Customer> customers_;
-    std::set<std::string> wanted_customers_;
-    std::vector<std::string> ids_;
+    KnownCustomers known_;
+    std::map<std::string, const parties::Customer*> customers_; // of the invoices, by the id in the tables
     std::set<std::string> known_articles_;
     IdeaTables tables_;
 };

@@ -7,10 +7,10 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/stored_number.h"
-#include "sales/form/party_records.h"
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 namespace orvedo::exports {
 
@@ -27,11 +27,6 @@ long long last_before_start(const DatevSettings& settings)
     if (is_debtor_account(std::to_string(settings.debtor_start_number), settings.account_length))
         return settings.debtor_start_number - 1;
     return std::llround(std::pow(10, settings.account_length));
-}
-
-parties::Customer buyer_of(const DatevInvoiceData& invoice)
-{
-    return sales::customer_from_form(sales::buyer_from_record(invoice.buyer));
 }
 
 std::string payment_days(const Json& customer)
@@ -52,36 +47,18 @@ std::string cash_discount(const Json& customer)
 }
 
 DebtorAccounts::DebtorAccounts(const ExportJob& job, const DatevSettings& settings)
-    : job_(job), account_length_(settings.account_length), highest_(last_before_start(settings))
+    : job_(job), account_length_(settings.account_length), highest_(last_before_start(settings)),
+      customers_(*job.source.store)
 {
-    const parties::Customers stored(*job.source.store);
-    for (const auto& customers : {stored.list_customers(), stored.list_deleted_customers()})
-        for (const auto& customer : customers)
-            add(customer);
-}
-
-void DebtorAccounts::add(const Customer& customer)
-{
-    const auto account = trimmed(customer.datev_debtor_number);
-    if (is_debtor_account(account, account_length_))
-        highest_ = std::max(highest_, *parse_integer(account));
-    auto* kept = &customers_.emplace_back(customer);
-    if (!customer.customer_number.empty())
-        by_number_.emplace(customer.customer_number, kept);
-    by_name_[fold(trimmed(customer.name))].push_back(kept);
+    for (const auto& customer : customers_.all())
+        if (const auto account = trimmed(customer.datev_debtor_number);
+            is_debtor_account(account, account_length_))
+            highest_ = std::max(highest_, *parse_integer(account));
 }
 
 parties::Customer* DebtorAccounts::find(const DatevInvoiceData& invoice)
 {
-    if (const auto found = by_number_.find(invoice.customer_number); found != by_number_.end())
-        return found->second;
-    const auto namesakes = by_name_.find(fold(trimmed(invoice.customer_name)));
-    if (namesakes == by_name_.end())
-        return nullptr;
-    return find_meant(namesakes->second,
-        {.number = invoice.customer_number,
-            .name = invoice.customer_name,
-            .address = key_of(buyer_of(invoice)).address});
+    return customers_.find(invoice.customer_number, invoice.customer_name, invoice.buyer);
 }
 
 bool DebtorAccounts::gives_anew(const Customer& customer)
@@ -116,11 +93,10 @@ std::string DebtorAccounts::account_for(const DatevInvoiceData& invoice, std::ve
     if (account.empty())
         return {};
     if (!customer) { // the invoice alone knows him
-        auto buyer = buyer_of(invoice);
+        auto buyer = customer_of(invoice.buyer);
         buyer.customer_number = text_or(invoice.customer_number, account);
         buyer.name = text_or(invoice.customer_name, buyer.customer_number);
-        add(buyer);
-        customer = &customers_.back();
+        customer = &customers_.add(buyer);
     }
     customer->datev_debtor_number = account;
     changed_.push_back(customer);
@@ -149,7 +125,7 @@ std::string DebtorAccounts::next_account(const DatevInvoiceData& invoice, std::v
     do
         ++highest_;
     // It becomes the number of a new customer who has none.
-    while (invoice.customer_number.empty() && by_number_.contains(std::to_string(highest_)));
+    while (invoice.customer_number.empty() && customers_.count(std::to_string(highest_)) > 0);
     const auto account = std::to_string(highest_);
     if (is_debtor_account(account, account_length_))
         return account;
@@ -185,6 +161,8 @@ std::vector<DatevIssue> DebtorAccounts::store()
 
 void DebtorAccounts::add_master_data(const DatevInvoiceData& invoice, const std::string& account)
 {
+    if (master_data_.contains(account))
+        return;
     const auto* known = find(invoice);
     static const Customer NOBODY;
     const auto& customer = known ? *known : NOBODY;
@@ -193,6 +171,19 @@ void DebtorAccounts::add_master_data(const DatevInvoiceData& invoice, const std:
         street, text_or(customer.postcode, customer.zip), customer.city,
         to_upper(text_or(customer.country_code, text_or(customer.country, "DE"))), customer.vat_id,
         customer.tax_no, payment_days(customer.extra), cash_discount(customer.extra), "", customer.bank_iban};
+}
+
+std::vector<std::string> DebtorAccounts::shared_accounts() const
+{
+    std::map<std::string, std::set<std::string>> names;
+    for (const auto& customer : customers_.all())
+        if (const auto account = trimmed(customer.datev_debtor_number); master_data_.contains(account))
+            names[account].insert(trimmed(customer.name));
+    std::vector<std::string> shared;
+    for (const auto& [account, owners] : names)
+        if (owners.size() > 1)
+            shared.push_back(account + " (" + join({owners.begin(), owners.end()}, ", ") + ")");
+    return shared;
 }
 
 std::string DebtorAccounts::render_master_data(const std::string& encoding_mode) const

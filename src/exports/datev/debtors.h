@@ -3,13 +3,11 @@
 #include "exports/datev/booking_rows.h"
 #include "exports/datev/report.h"
 #include "exports/runs/export_job.h"
-#include "parties/customers.h"
+#include "exports/runs/known_customers.h"
 
-#include <deque>
 #include <map>
 #include <optional>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 namespace orvedo::exports {
@@ -28,14 +26,17 @@ public:
     // Keeps the new accounts with their customers: call it before a file names them. Answers what blocks.
     std::vector<DatevIssue> store();
 
-    // Adds the customer to the master data that go with the bookings.
+    // Adds the customer to the master data that go with the bookings, by the name on his newest invoice: the
+    // first that comes.
     void add_master_data(const DatevInvoiceData& invoice, const std::string& account);
+    // Of those, each that customers of several names have: "1400001 (Anna, Berta)". Two colleagues may have
+    // given it in their working copies.
+    std::vector<std::string> shared_accounts() const;
     std::string render_master_data(const std::string& encoding_mode) const;
 
 private:
     using Customer = parties::Customer;
 
-    void add(const Customer& customer);
     Customer* find(const DatevInvoiceData& invoice);
     bool gives_anew(const Customer& customer);
     std::string next_account(const DatevInvoiceData& invoice, std::vector<DatevIssue>& issues);
@@ -44,9 +45,7 @@ private:
     int account_length_;
     long long highest_ = 0;
     std::optional<bool> gives_anew_; // what the user has answered
-    std::deque<Customer> customers_; // active ones first
-    std::unordered_map<std::string, Customer*> by_number_;
-    std::unordered_map<std::string, std::vector<Customer*>> by_name_;
+    KnownCustomers customers_;
     std::vector<Customer*> changed_; // beside the assignments
     std::vector<DebtorAssignment> assignments_;
     std::map<std::string, std::vector<std::string>> master_data_; // by account

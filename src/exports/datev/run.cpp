@@ -4,6 +4,7 @@
 #include "exports/datev/batch_writer.h"
 #include "exports/datev/invoice_data.h"
 #include "exports/runs/export_period.h"
+#include "exports/runs/listed_documents.h"
 #include "exports/runs/protocol.h"
 #include "finance/dunning/stored_letters.h"
 #include "foundation/files/file_copy.h"
@@ -30,6 +31,7 @@ constexpr const char* OF_NO_COMPANY = "DATEV_MANDANT_ID_MISSING";
 constexpr const char* OF_NO_DAY = "DATEV_INVOICE_DATE_UNREADABLE";
 constexpr const char* EXPORTED_AGAIN = "DATEV_EXPORTED_AGAIN";
 constexpr const char* FORGOTTEN = "DATEV_INVOICES_FORGOTTEN";
+constexpr const char* SHARED_ACCOUNT = "DATEV_DEBTOR_ACCOUNT_SHARED";
 constexpr size_t MOST_ROWS = 99'999; // that the format takes in one file
 
 Date first_of_month(Date day)
@@ -151,7 +153,7 @@ void DatevExport::check_period()
 
 void DatevExport::read_invoices()
 {
-    const auto all = job_.source.documents->list_invoices_for_archive_strict();
+    const auto all = list_invoices(job_.source);
     const auto exported
         = options_.books ? read_exported_documents(job_.source) : std::unordered_set<std::string>();
     const Period period{result_.date_from, result_.date_to};
@@ -211,6 +213,13 @@ void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>&
                         "Einstellungen; bitte prüfen, ob sie zu {} gehört.",
                 settings_.client_number, text_or(options_.mandant_label, "der gebuchten Firma")),
             "datev.extf700.client_number");
+    if (const auto shared = debtors_->shared_accounts(); !shared.empty())
+        warn(SHARED_ACCOUNT,
+            fmt::format("Mehrere Kunden haben dasselbe Debitorenkonto: {}. In den Büchern lässt sich nicht "
+                        "trennen, wer was schuldet. Ist es kein Sammelkonto, leeren Sie bitte bei einem von "
+                        "ihnen das Feld „DATEV Debitor“: Der nächste Export vergibt ein neues.",
+                join(first_few(shared), "; ")),
+            "customer.datev_debtor_number");
     const auto again = std::ranges::count_if(
         documents_, [&](const ExportedDocument& document) { return exported.contains(document.doc_id); });
     if (again > 0)
@@ -568,7 +577,8 @@ std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnin
     constexpr const char* CODES[] = {"DATEV_EXPORT_REGISTRY_UNAVAILABLE", "DATEV_EXPORT_LOG_UNAVAILABLE",
         "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE", EXPORTED_AGAIN,
         "DATEV_SEVERAL_COMPANIES", "DATEV_CLIENT_NUMBER_WRITTEN", FORGOTTEN, "DATEV_DUNNING_CURRENCY",
-        "DATEV_DUNNING_INV_MISSING", "DATEV_DUNNING_DEBTOR_FAILED", OF_NO_COMPANY, OF_NO_DAY, LEFT_OUT};
+        "DATEV_DUNNING_INV_MISSING", "DATEV_DUNNING_DEBTOR_FAILED", OF_NO_COMPANY, OF_NO_DAY, LEFT_OUT,
+        SHARED_ACCOUNT};
     std::vector<std::string> messages;
     for (const auto& issue : warnings)
         if (std::ranges::count(CODES, issue.code) > 0)

@@ -5,6 +5,7 @@
 #include "exports/runs/booked_invoices.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/left_out.h"
+#include "exports/runs/listed_documents.h"
 #include "exports/runs/package.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
@@ -165,7 +166,7 @@ ExportOutcome export_period_overview(const ExportJob& job, bool)
 {
     const auto folder = open_list_folder(job, "Periodenuebersicht_Export_", "Periodenübersicht-Export");
     ExportOutcome outcome{.missing = invoices_left_out(job)};
-    const auto all = job.source.documents->list_invoices_for_archive_strict();
+    const auto all = list_invoices(job.source);
     const auto invoices = invoices_in_period(job);
     const auto issued = issued_in_euros(invoices, outcome.missing);
     const auto revenue = sum_revenue(job, all, issued, outcome.missing);

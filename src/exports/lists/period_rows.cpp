@@ -4,6 +4,7 @@
 #include "exports/runs/booked_invoices.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/left_out.h"
+#include "exports/runs/listed_documents.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
 #include "finance/bank/bank_transactions.h"
@@ -41,9 +42,9 @@ std::vector<Row> in_period(const ExportJob& job, std::vector<Row> rows, Id id)
 }
 
 // All of them, with their status at the end of the period.
-std::vector<sales::ArchiveRow> list_invoices(const ExportJob& job)
+std::vector<sales::ArchiveRow> invoices_on_last_day(const ExportJob& job)
 {
-    auto invoices = job.source.documents->list_invoices_for_archive_strict();
+    auto invoices = list_invoices(job.source);
     if (job.period.last) {
         const auto later
             = sales::read_invoices_archived_after(*job.source.documents, to_iso(*job.period.last));
@@ -56,7 +57,7 @@ std::vector<sales::ArchiveRow> list_invoices(const ExportJob& job)
 
 // What was issued and paid by the end of the period.
 struct LastDay {
-    explicit LastDay(const ExportJob& job) : invoices(list_invoices(job))
+    explicit LastDay(const ExportJob& job) : invoices(invoices_on_last_day(job))
     {
         const auto last = last_day(job.period);
         if (!last.empty()) {
@@ -109,7 +110,7 @@ class TargetNames {
 public:
     explicit TargetNames(const ExportJob& job)
     {
-        for (const auto& row : job.source.documents->list_invoices_for_archive_strict())
+        for (const auto& row : list_invoices(job.source))
             invoices_[row.id] = row.number;
         for (const auto& document : einvoice::IncomingDocuments(*job.source.store).list_incoming_documents())
             received_[text_at(document, "id")]
@@ -135,7 +136,7 @@ private:
 
 std::vector<sales::ArchiveRow> invoices_in_period(const ExportJob& job)
 {
-    return in_period(job, list_invoices(job), &sales::ArchiveRow::id);
+    return in_period(job, invoices_on_last_day(job), &sales::ArchiveRow::id);
 }
 
 std::vector<finance::OpenItem> open_items_on_last_day(const ExportJob& job)
@@ -172,7 +173,7 @@ ListTable invoice_table(const ExportJob& job)
         {"invoice_id", "invoice_number", "invoice_date", "customer_id", "customer", "status", "net_amount",
             "tax_amount", "gross_amount", "currency", "due_amount", "revenue_amount"},
         {}};
-    const auto all = job.source.documents->list_invoices_for_archive_strict();
+    const auto all = list_invoices(job.source);
     const auto payments = LastDay(job).payments();
     const BookedInvoices booked(job, all);
     for (const auto& row : invoices_in_period(job))

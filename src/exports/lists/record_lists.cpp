@@ -1,6 +1,7 @@
 #include "exports/lists/record_lists.h"
 
 #include "exports/runs/export_period.h"
+#include "exports/runs/listed_documents.h"
 #include "exports/runs/package.h"
 #include "finance/dunning/stored_letters.h"
 #include "foundation/decimal.h"
@@ -37,7 +38,7 @@ std::vector<sales::ArchiveRow> journal_rows(
     const ExportJob& job, const std::string& doc_type, const sales::ArchiveFilter& filter)
 {
     if (doc_type == "INVOICE" || doc_type == "OFFER" || doc_type == "OC")
-        return job.source.documents->list_documents_strict(doc_type, filter);
+        return list_documents(job.source, doc_type, filter);
     if (doc_type != "DUNNING")
         throw ExportError("Ungültiger Dokumenttyp: " + doc_type);
     std::vector<sales::ArchiveRow> rows;

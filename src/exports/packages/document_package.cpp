@@ -4,11 +4,11 @@
 #include "exports/lists/period_rows.h"
 #include "exports/packages/package_manifest.h"
 #include "exports/runs/export_period.h"
-#include "exports/runs/file_names.h"
 #include "exports/runs/left_out.h"
 #include "exports/runs/protocol.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
+#include "finance/bank/negligible.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
@@ -25,8 +25,6 @@ namespace orvedo::exports {
 
 namespace {
 
-constexpr double CENT = 0.01;
-
 // A part of a file name; every other character than letters, digits and "_-." becomes "-".
 std::string token(const std::string& text, const char* fallback)
 {
@@ -40,14 +38,24 @@ std::string token(const std::string& text, const char* fallback)
     return from_code_points(kept.substr(begin, kept.find_last_not_of(U"-._") + 1 - begin));
 }
 
+// Without a date that can be read, the day on which it came.
 std::string date_of(const Json& document)
 {
-    return text_or(text_at(document, "invoice_date"), text_at(document, "created_at").substr(0, 10));
+    auto date = text_at(document, "invoice_date");
+    return iso_day(date).empty() ? text_at(document, "created_at").substr(0, 10) : date;
 }
 
 std::string currency_of(const Json& record)
 {
     return text_or(text_at(record, "currency"), "EUR");
+}
+
+// "Eingangsbeleg P-17 (Papier & Söhne)"
+std::string name_of(const Json& document)
+{
+    const auto vendor = first_text(document, {"vendor_name_raw", "vendor_number"});
+    return "Eingangsbeleg " + first_text(document, {"invoice_number", "source_filename", "id"})
+        + (vendor.empty() ? "" : " (" + vendor + ")");
 }
 
 database::Records incoming_in_period(const ExportJob& job)
@@ -67,16 +75,21 @@ std::optional<std::filesystem::path> received_file(const StoredFiles& files, con
     return std::nullopt;
 }
 
+long long cents_of(const Json& record, const char* key)
+{
+    return std::llround(std::abs(number_at(record, key)) * 100);
+}
+
 // A payment, with what its links say.
 struct Payment {
     const Json* transaction;
     const database::Records* links;
-    double amount;
-    double linked = 0.0;
+    long long cents; // without sign
+    long long linked = 0;
 
     bool is_ignored() const { return to_upper(text_at(*transaction, "status")) == "IGNORED"; }
     bool has_links() const { return links && !links->empty(); }
-    bool is_unmatched() const { return !is_ignored() && linked < amount - CENT; }
+    bool is_unmatched() const { return !is_ignored() && !finance::is_negligible(cents - linked); }
 };
 
 std::vector<Payment> payments_with_links(
@@ -85,11 +98,11 @@ std::vector<Payment> payments_with_links(
     std::vector<Payment> payments;
     for (const auto& transaction : transactions) {
         const auto found = links.find(get(transaction, "id").get<long long>());
-        Payment payment{&transaction, found == links.end() ? nullptr : &found->second,
-            std::abs(number_at(transaction, "amount"))};
+        Payment payment{
+            &transaction, found == links.end() ? nullptr : &found->second, cents_of(transaction, "amount")};
         if (payment.links)
             for (const auto& link : *payment.links)
-                payment.linked += std::abs(number_at(link, "mapped_amount"));
+                payment.linked += cents_of(link, "mapped_amount");
         payments.push_back(payment);
     }
     return payments;
@@ -136,10 +149,10 @@ CheckedPayments check_payments(
         if (payment.is_unmatched())
             checked.unmatched.rows.push_back(
                 {id, date, amount, currency_of(row), partner, text_at(row, "purpose"), "OPEN"});
-        if (payment.linked > payment.amount + CENT + 1e-9)
+        if (!finance::is_negligible(payment.linked - payment.cents))
             checked.conflicts.rows.push_back({id, "LINK_SUM_MISMATCH",
-                fmt::format("allocated_abs={} > tx_abs={}", fixed_text(payment.linked, 2),
-                    fixed_text(payment.amount, 2))});
+                fmt::format("allocated_abs={} > tx_abs={}", Decimal::from_cents(payment.linked).to_fixed(2),
+                    Decimal::from_cents(payment.cents).to_fixed(2))});
     }
     return checked;
 }
@@ -176,9 +189,12 @@ void BelegpaketExporter::add_documents()
         job_.report("Belege werden gesammelt", done++, total);
         add_outgoing(invoice);
     }
+    auto gates = einvoice::IncomingDocuments(*job_.source.store).read_finance_gates();
     for (const auto& document : incoming_) {
         job_.report("Belege werden gesammelt", done++, total);
         add_incoming(document);
+        if (gates[text_at(document, "id")].acceptance == einvoice::REJECTED_FOR_FINANCE)
+            warnings_.push_back(name_of(document) + ": abgelehnt, nicht zu buchen");
     }
     files_.reset();
 }
@@ -200,15 +216,16 @@ void BelegpaketExporter::add_outgoing(const sales::ArchiveRow& invoice)
         name_missing("Rechnung " + invoice.number, invoice.snapshot_id, file.has_value());
     if (file) {
         ++counts_.outgoing;
-        root_.add_file(fmt::format("outgoing/invoices/{}__{}__{}__{}{}", begin, token(invoice.date, "date"),
-                           token(fixed_text(invoice.amount, 2), "0.00"), token(invoice.currency, "EUR"),
-                           from_path(file->extension())),
-            *file);
+        const auto name = fmt::format("{}__{}__{}__{}{}", begin, token(invoice.date, "date"),
+            token(fixed_text(invoice.amount, 2), "0.00"), token(invoice.currency, "EUR"),
+            from_path(file->extension()));
+        root_.add_file("outgoing/invoices/" + outgoing_names_.take_file(name), *file);
         return;
     }
     if (!sales::is_issued(invoice.status))
         return;
-    root_.add_text("outgoing/invoices/" + begin + "__missing.txt", "Outgoing invoice artifact missing.");
+    root_.add_text("outgoing/invoices/" + outgoing_names_.take_file(begin + "__missing.txt"),
+        "Outgoing invoice artifact missing.");
     warnings_.push_back("Outgoing invoice missing artifact: " + invoice.id);
 }
 
@@ -220,9 +237,7 @@ void BelegpaketExporter::add_incoming(const Json& document)
         token(date_of(document), "date"), token(fixed_text(number_at(document, "amount_gross"), 2), "0.00"),
         token(currency_of(document), "EUR"), token(text_at(document, "source_type"), "OTHER"));
     const auto file = received_file(*files_, id);
-    name_missing("Eingangsbeleg " + text_or(first_text(document, {"invoice_number", "source_filename"}), id)
-            + (vendor.empty() ? "" : " (" + vendor + ")"),
-        id, file.has_value());
+    name_missing(name_of(document), id, file.has_value());
     if (file) {
         ++counts_.incoming;
         // The store keeps pictures without their type.

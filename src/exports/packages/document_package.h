@@ -1,6 +1,7 @@
 #pragma once
 
 #include "exports/runs/export_job.h"
+#include "exports/runs/file_names.h"
 #include "exports/runs/package.h"
 #include "exports/runs/stored_files.h"
 
@@ -49,6 +50,7 @@ private:
     const ExportJob& job_;
     const Package& root_;
     std::optional<StoredFiles> files_; // while documents are added
+    NameRegistry outgoing_names_; // "RE 1/26" and "RE-1-26" are written alike
     database::Records incoming_;
     DocumentPackageCounts counts_;
     std::vector<std::string> warnings_;

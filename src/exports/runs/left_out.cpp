@@ -1,6 +1,7 @@
 #include "exports/runs/left_out.h"
 
 #include "exports/runs/export_period.h"
+#include "exports/runs/listed_documents.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_reader.h"
 
@@ -28,7 +29,7 @@ std::vector<std::string> invoices_left_out(const ExportJob& job)
 {
     const CompanyFilter company(job);
     std::vector<std::string> lines;
-    for (const auto& row : job.source.documents->list_invoices_for_archive_strict()) {
+    for (const auto& row : list_invoices(job.source)) {
         if (!sales::is_issued(row.status))
             continue;
         const bool is_of_none = company.knows_no_company_of(row.id);

@@ -91,8 +91,9 @@ std::map<std::string, UnmatchedPayments> read_unmatched_payments(const database:
              " last_date FROM bank_transactions t LEFT JOIN (SELECT bank_transaction_id,"
              " SUM(mapped_amount) AS linked FROM bank_tx_links GROUP BY bank_transaction_id) l"
              " ON l.bank_transaction_id = t.id WHERE t.amount < 0 AND coalesce(t.counterparty_iban, '') <> ''"
-             " AND ROUND(-t.amount * 100) > ROUND(coalesce(l.linked, 0) * 100) + 1"
-             " GROUP BY t.counterparty_iban")) {
+             " AND ROUND(-t.amount * 100) > ROUND(coalesce(l.linked, 0) * 100) + ?"
+             " GROUP BY t.counterparty_iban",
+             {NEGLIGIBLE_CENTS})) {
         const auto iban = normalize_bank_match_iban(text_at(row, "iban"));
         if (iban.empty())
             continue;

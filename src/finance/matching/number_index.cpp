@@ -64,10 +64,12 @@ bool stands_alone(std::string_view text, Word place)
         && !after.starts_with(" €");
 }
 
+// A date that follows without a blank, as in "2026001.12.03.26", is none.
 bool has_cents(std::string_view after)
 {
-    return after.size() >= 3 && (after[0] == ',' || after[0] == '.') && is_digit(after[1])
-        && is_digit(after[2]) && (after.size() == 3 || !is_digit(after[3]));
+    const auto is_digit_at = [&](size_t place) { return place < after.size() && is_digit(after[place]); };
+    return (after.starts_with(',') || after.starts_with('.')) && is_digit_at(1) && is_digit_at(2)
+        && !is_digit_at(3) && !(after.substr(3).starts_with('.') && is_digit_at(4));
 }
 
 // As "2026-03" is in "2026-03-15".

@@ -62,7 +62,7 @@ bool contains(std::string_view text, std::string_view part)
 
 InvoicePayment payment_of(const sales::ArchiveRow& row, const sales::InvoiceWorth& worth)
 {
-    // Money that went to the customer without a credit note, or beyond it, is owed.
+    // Money that went to the customer beyond what he was to get is owed.
     const bool is_owed_again = worth.open() > 0 && (worth.due <= 0 || worth.paid < 0);
     const auto due = is_owed_again ? worth.open() : std::abs(worth.due);
     const auto allocated = is_owed_again ? 0 : worth.due < 0 ? -worth.paid : worth.paid;

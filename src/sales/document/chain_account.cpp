@@ -79,8 +79,21 @@ void ChainAccount::receive(ChainPayment payment)
         }
     if (payment.cents < 0 && payment.cents != whole && !is_refund(source_.rows[payment.invoice]))
         bank_fees_ -= payment.cents;
-    else if (payment.cents != 0)
+    else if (payment.cents -= take_unknown(payment); payment.cents != 0)
         payments_.push_back(payment);
+}
+
+// What goes back of an invoice without ever having come: its own payment is linked to nothing, or to
+// something else. Nobody owes it, but for the bank's fee.
+long long ChainAccount::take_unknown(const ChainPayment& payment)
+{
+    const auto claim = source_.claims[payment.invoice];
+    if (payment.cents >= 0 || claim <= 0 || is_refund(source_.rows[payment.invoice]))
+        return 0;
+    const auto known = std::max(0LL, paid_until(ALWAYS) - std::min(0LL, asked_on(ALWAYS)));
+    const auto unknown = std::min(0LL, payment.cents + known);
+    bank_fees_ += std::max(0LL, -unknown - claim);
+    return unknown;
 }
 
 // One in another currency is worth what was open when it came. When it goes back, it takes that along.
@@ -143,10 +156,14 @@ long long ChainAccount::settle(std::vector<InvoiceWorth>& worths, long long laps
     const auto paid_of_lapsed = std::clamp(-sum.open(), 0LL, lapsed);
     sum.paid -= paid_of_lapsed;
     give_back(worths, sum);
-    auto& asks = worths[asking()];
-    asks.due = sum.due + bank_fees_;
+    const auto place = asking();
+    // Whoever let a payment go back that he never owed owes no fee for it either.
+    const bool is_cancelled = source_.chains.invoices[place].is_cancelled
+        || source_.rows[place].variant == "CANCELLATION_INVOICE";
+    auto& asks = worths[place];
+    asks.bank_fees = is_cancelled ? 0 : bank_fees_;
+    asks.due = sum.due + asks.bank_fees;
     asks.paid = sum.paid;
-    asks.bank_fees = bank_fees_;
     return paid_of_lapsed;
 }
 

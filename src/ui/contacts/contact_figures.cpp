@@ -15,9 +15,6 @@ namespace {
 
 const Logger LOG("contacts_tab");
 
-// Less is a rounding difference, no debt.
-const Decimal SMALLEST_DEBT = *Decimal::parse("0.009");
-
 void take_earlier(std::string& date, const std::string& other)
 {
     if (date.empty() || other < date)
@@ -31,8 +28,7 @@ void add_sum(Decimal& euros, SumsByCurrency& others, const finance::OpenItem& it
 
 void add_open_item(CustomerFinanceSummary& summary, const finance::OpenItem& item, const std::string& today)
 {
-    if (item.is_draft || item.payment.open() <= SMALLEST_DEBT
-        || item.payment.status == finance::PaymentStatus::paid)
+    if (item.is_draft || item.payment.status == finance::PaymentStatus::paid)
         return;
     ++summary.open_items_count;
     add_sum(summary.open_amount_total, summary.open_in_other_currencies, item);

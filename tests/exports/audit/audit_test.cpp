@@ -149,4 +149,34 @@ TEST_F(AuditTest, GivesTablesForTheAuditorsSoftware)
     EXPECT_THROW(export_idea_pruefdaten(into(data_.scratch()), {.decimal = "'"}), ExportError);
 }
 
+TEST_F(AuditTest, TellsCustomersApartWhoHaveNoNumberOrShareOne)
+{
+    parties::Customers customers(store_);
+    const auto add = [&](const char* number, const char* name, const char* city) {
+        return customers.upsert_customer({.customer_number = number, .name = name, .city = city});
+    };
+    const auto kiel = add("", "Meier", "Kiel");
+    const auto bonn = add("", "Meier", "Bonn");
+    const auto first = add("K-5", "Anna", "Köln");
+    const auto second = add("K-5 ", "Berta", "Köln"); // typed in an older version
+    const auto sell = [&](const char* number, const Json& buyer) {
+        save(with(invoice(number, {{19, 100}}), {{"buyer", buyer}}));
+    };
+    sell("RE-1", {{"name", "Meier"}, {"city", "Bonn"}});
+    sell("RE-2", {{"name", "Meier"}, {"city", "Kiel"}});
+    sell("RE-3", {{"name", "Berta"}, {"city", "Köln"}, {"customer_number", "K-5"}});
+    sell("RE-4", {{"name", "Anna"}, {"city", "Köln"}, {"customer_number", "K-5"}});
+
+    const auto folder = export_idea_pruefdaten(into(data_.scratch())).path;
+    const auto links = test::read_text(folder / "verknuepfungen.csv");
+    const auto table = test::read_text(folder / "stammdaten_kunden.csv");
+    const std::tuple<const char*, std::string, const char*> expected[]
+        = {{"RE-1", "#" + bonn, ";;Meier;"}, {"RE-2", "#" + kiel, ";;Meier;"},
+            {"RE-3", "K-5#" + second, ";K-5;Berta;"}, {"RE-4", "K-5#" + first, ";K-5;Anna;"}};
+    for (const auto& [invoice, customer, columns] : expected) {
+        EXPECT_THAT(links, HasSubstr(std::string(invoice) + ";customer;" + customer + ";")) << table;
+        EXPECT_THAT(table, HasSubstr("\r\n" + customer + columns));
+    }
+}
+
 }

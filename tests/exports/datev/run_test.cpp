@@ -253,6 +253,12 @@ TEST_F(DatevRunTest, KeepsTheAccountOfWhoMovedOrGotAnotherNumber)
     EXPECT_THAT(BookingBatchReader(result.csv_path).balances(),
         testing::AllOf(Contains(Pair("100000001", "119.00")), Contains(Pair("100000002", "238.00"))));
     EXPECT_EQ(customers.list_customers().size(), 2U);
+
+    save(with(invoice("RE-0", {{19, 100}}, "K-100"),
+        {{"buyer.name", "Voß & Sohn"}, {"doc.document_date", "2026-04-30"}}));
+    ASSERT_TRUE(run_datev().success);
+    EXPECT_THAT(
+        test::read_text(data_.scratch() / "April_Stammdaten.csv"), HasSubstr("100000002\";\"Voß & Sohn\""));
 }
 
 TEST_F(DatevRunTest, LeavesEverythingToBeBookedWhenItIsBlocked)
@@ -307,6 +313,22 @@ TEST_F(DatevRunTest, GivesAccountsAboveAllThatWereEverUsed)
     EXPECT_TRUE(run_datev({}, true).success);
     EXPECT_EQ(questions_.size(), 1U) << "once for all customers";
     EXPECT_EQ(customers.find_customer("K-9")->datev_debtor_number.size(), 5U);
+}
+
+// Two colleagues have given the same one, each in a working copy.
+TEST_F(DatevRunTest, NamesCustomersWhoShareAnAccount)
+{
+    parties::Customers customers(store_);
+    for (const auto& [number, account] :
+        {std::pair("K-1", "100000001"), {"K-2", "100000001"}, {"K-3", "100000002"}})
+        customers.upsert_customer({.customer_number = number,
+            .name = std::string("Kunde ") + number,
+            .datev_debtor_number = account});
+    save(invoice("RE-3", {{19, 100}}, "K-3"));
+    EXPECT_THAT(run_datev().warnings, IsEmpty());
+    save(invoice("RE-1", {{19, 100}}, "K-1"));
+    const auto warnings = warnings_for_user(run_datev({.only_new = true}).warnings);
+    EXPECT_THAT(warnings, ElementsAre(HasSubstr(": 100000001 (Kunde K-1, Kunde K-2).")));
 }
 
 TEST_F(DatevRunTest, NeedsNoRightToWriteOnceAllCustomersHaveAccounts)

@@ -134,8 +134,8 @@ TEST_F(ListsTest, MeanOneFigureByOneWord)
     EXPECT_THAT(rows(minimal.path / "rechnungen.csv"),
         testing::Contains(HasSubstr("|1000.0|190.0|1190.0|EUR|714.0|714.0")));
     EXPECT_THAT(rows(minimal.path / "offene_posten.csv"),
-        ElementsAre(HasSubstr("|1190.0|0.0|714.0|OVERDUE|EUR|714.0"),
-            HasSubstr("|476.0|0.0|476.0|OVERDUE|EUR|476.0"))); // a draft is owed by nobody
+        ElementsAre(HasSubstr("|476.0|0.0|476.0|OVERDUE|EUR|476.0"),
+            HasSubstr("|1190.0|0.0|714.0|OVERDUE|EUR|714.0"))); // a draft is owed by nobody
 }
 
 TEST_F(ListsTest, SayWhatWasOpenOnTheLastDayWhateverCameSince)
@@ -253,6 +253,24 @@ TEST_F(ListsTest, WriteJournalAndCustomersAsTheTargetSays)
     work.target = target_ / "kunden.xlsx";
     export_customers(work, CustomerFields::reduced);
     EXPECT_THAT(read_xlsx(work.target).at(1).cells, testing::Contains("=SUMME(A1)"));
+}
+
+TEST_F(ListsTest, KeepTheirOrderWhoeverHasWorkedOnADocument)
+{
+    for (const char* number : {"RE-2", "RE-3", "RE-1"})
+        save(invoice(number, {{19, 100}}));
+    save(with(invoice("RE-0", {{19, 100}}), {{"doc.document_date", "2026-04-20"}}));
+    auto journal = list_job();
+    journal.target = target_ / "journal.csv";
+    for (const char* last_change : {"RE-3", "RE-1"}) {
+        run("UPDATE snapshots SET updated_at = '2099' || updated_at WHERE doc_id = ?", {last_change});
+        export_journal(journal, "INVOICE");
+        const auto minimal = export_minimal_steuerberater(list_job()).path;
+        for (const auto& file : {journal.target, minimal / "rechnungen.csv", minimal / "offene_posten.csv"})
+            EXPECT_THAT(rows(file),
+                ElementsAre(HasSubstr("RE-0"), HasSubstr("RE-3"), HasSubstr("RE-2"), HasSubstr("RE-1")))
+                << file;
+    }
 }
 
 TEST_F(ListsTest, ListVendorsAndRefuseAFolderThatIsNone)

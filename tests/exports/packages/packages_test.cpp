@@ -78,17 +78,25 @@ TEST_F(PackagesTest, GiveTheAdviserEveryDocumentAndTheBookings)
         ElementsAre("RE-1__RE-1__2026-04-15__119.00__EUR.pdf", "RE-2__RE-2__2026-04-15__119.00__EUR.xml"));
     EXPECT_THAT(names(root / "incoming/docs"),
         ElementsAre("beleg__Papier---Söhne__2026-04-03__119.00__EUR__EINV_XML.xml"));
+    EXPECT_THAT(test::read_text(root / "reports/report_summary.md"), Not(HasSubstr("abgelehnt")));
     EXPECT_EQ(names(root / "datev").size(), 6U);
     EXPECT_THAT(test::read_text(root / "paketuebersicht.csv"),
         HasSubstr("\r\nreports/report_open_items.csv;Reports;Offene Posten "
                   "Übersicht;ExportService;2026-04-01..2026-04-30"));
     EXPECT_EQ(select("SELECT 1 FROM datev_export_items").size(), 2U);
+
+    einvoice::reject_for_finance(store_, "beleg", "erechnung_inbox");
+    fs::remove_all(root.parent_path());
+    EXPECT_THAT(test::read_text(unpacked(export_steuerberater_komplettpaket(into("April.zip")).path)
+                    / "reports/report_summary.md"),
+        HasSubstr("\n- Eingangsbeleg P-beleg (Papier & Söhne): abgelehnt, nicht zu buchen\n"));
 }
 
 TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
 {
     save(invoice("RE-4", {{19, 100}}));
-    receive("weg", "2026-04-04");
+    receive("weg", "Anfang April");
+    run("UPDATE incoming_documents SET created_at = '2026-04-04 10:00:00' WHERE id = 'weg'");
     auto work = into("April.zip");
     work.source.settings["datev"]["extf700"]["client_number"] = "";
     const auto outcome = export_steuerberater_komplettpaket(work);
@@ -103,6 +111,24 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
     const auto refused = export_steuerberater_komplettpaket(into("Mai.zip"));
     EXPECT_EQ(refused.lines.at(2), "- [DATEV_EXPORT_FAILED] DATEV-Export nicht erfolgreich.");
     EXPECT_THAT(refused.warnings, ElementsAre(HasSubstr("stimmt nicht mit Rechnungsbetrag überein (RE-4)")));
+}
+
+TEST_F(PackagesTest, HoldInvoicesWhoseNumbersDifferByTheirSignsAlone)
+{
+    for (const char* number : {"RE 1/26", "RE-1-26", "re-1-26"})
+        keep(save(invoice(number, {{19, 100}})), sales::KIND_PDF, short_hash(number) + ".pdf",
+            std::string("%PDF-") + number);
+    for (const char* number : {"RE 2/26", "RE-2-26"}) // without a file
+        save(invoice(number, {{19, 100}}));
+    auto work = job();
+    work.target = data_.scratch();
+    const auto outcome = export_gobd_belegpaket_full(work);
+    EXPECT_THAT(outcome.missing, testing::UnorderedElementsAre("Rechnung RE 2/26", "Rechnung RE-2-26"));
+    const auto files = unpacked(outcome.path) / "outgoing/invoices";
+    std::set<std::string> invoices;
+    for (const auto& name : names(files))
+        invoices.insert(test::read_text(files / name));
+    EXPECT_THAT(invoices, testing::IsSupersetOf({"%PDF-RE 1/26", "%PDF-RE-1-26", "%PDF-re-1-26"}));
 }
 
 TEST_F(PackagesTest, NameDamagedFiles)

@@ -36,6 +36,7 @@ TEST(NumberIndex, FindsWholeNumbersHoweverTheyAreWritten)
         {"2026001", "2026002/2026001", true},
         {"2026001", "RE2026001", true},
         {"2026001", "2026001 EUR 119,00", true},
+        {"2026001", "RE 2026001.12.03.26", true},
         {"2026001", "12026001", false},
         {"12032026", "12.03.2026", false},
         {"119000", "1190,00", false},

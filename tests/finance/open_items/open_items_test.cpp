@@ -79,6 +79,32 @@ TEST_F(OpenItemsTest, TheBanksFeeForAReturnedDirectDebitIsOwedToo)
     EXPECT_EQ(payment.bank_fees, Decimal::from_cents(3'50));
 }
 
+TEST_F(OpenItemsTest, NobodyOwesTheBanksFeeOfACancelledInvoice)
+{
+    save(invoice("RE-1", 119));
+    pay("RE-1", 119);
+    pay("RE-1", -122.5);
+    auto cancellation = invoice("ST-1", 119);
+    cancellation["invoice"].update(
+        {{"invoice_variant", "CANCELLATION_INVOICE"}, {"preceding_number", "RE-1"}});
+    save(cancellation);
+    EXPECT_EQ(status("RE-1"), "PAID");
+}
+
+TEST_F(OpenItemsTest, WhatWentBackIsOwedOnceWhenItsOwnPaymentIsFreed)
+{
+    for (const auto& [number, came, open] : {std::tuple("RE-1", 119.0, 122.5), {"RE-2", 50.0, 119.0}}) {
+        save(invoice(number, 119));
+        const auto payment = pay(number, came);
+        pay(number, -came - 3.5);
+        BankLinks(store_).delete_links_of_bank_tx(payment);
+        EXPECT_EQ(items_.find(number)->payment.open(), Decimal::from_double(open)) << number;
+        const auto again = book(open, {{"booking_date", "2026-04-02"}});
+        BankLinks(store_).create_bank_tx_link(again, number, open);
+        EXPECT_EQ(status(number), "PAID") << number;
+    }
+}
+
 TEST_F(OpenItemsTest, ArchivingClosesAnInvoiceButKeepsItsPayment)
 {
     auto archived = invoice("RE-1", 119);

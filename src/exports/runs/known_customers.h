@@ -1,0 +1,36 @@
+#pragma once
+
+#include "foundation/json.h"
+#include "parties/customers.h"
+
+#include <deque>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace orvedo::exports {
+
+// All stored customers, archived ones too: whom each of many documents means. Throws when they cannot be
+// read.
+class KnownCustomers {
+public:
+    explicit KnownCustomers(const database::SQLiteStore& store);
+
+    parties::Customer& add(const parties::Customer& customer);
+    const std::deque<parties::Customer>& all() const { return customers_; } // active ones first
+    size_t count(const std::string& number) const; // of those who have it
+
+    // By what a document says; its buyer's address decides where number or name are not enough. Null for
+    // nobody.
+    parties::Customer* find(const std::string& number, const std::string& name, const Json& buyer);
+
+private:
+    std::deque<parties::Customer> customers_;
+    std::unordered_map<std::string, std::vector<parties::Customer*>> by_number_;
+    std::unordered_map<std::string, std::vector<parties::Customer*>> by_name_;
+};
+
+// A document's buyer as he would be stored.
+parties::Customer customer_of(const Json& buyer);
+
+}

@@ -1,0 +1,33 @@
+#include "exports/runs/listed_documents.h"
+
+#include "exports/runs/export_period.h"
+#include "sales/document/lifecycle.h"
+
+#include <algorithm>
+#include <string_view>
+#include <tuple>
+
+namespace orvedo::exports {
+
+std::vector<sales::ArchiveRow> list_documents(
+    const ExportSource& source, const std::string& doc_type, const sales::ArchiveFilter& filter)
+{
+    auto rows = source.documents->list_documents_strict(doc_type, filter);
+    std::vector<std::tuple<std::string, std::string_view, std::string_view, size_t>> order;
+    order.reserve(rows.size());
+    for (size_t place = 0; place < rows.size(); ++place)
+        order.emplace_back(iso_day(rows[place].date), rows[place].number, rows[place].id, place);
+    std::ranges::sort(order, std::greater());
+    std::vector<sales::ArchiveRow> sorted;
+    sorted.reserve(rows.size());
+    for (const auto& entry : order)
+        sorted.push_back(std::move(rows[std::get<size_t>(entry)]));
+    return sorted;
+}
+
+std::vector<sales::ArchiveRow> list_invoices(const ExportSource& source, const sales::ArchiveFilter& filter)
+{
+    return list_documents(source, sales::DocumentType::INVOICE, filter);
+}
+
+}
