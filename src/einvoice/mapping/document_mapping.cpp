@@ -38,6 +38,16 @@ const DocTexts& letter_texts()
     return texts;
 }
 
+// In which language that text of the catalogue stands here; null for words of the user's own.
+const DocTexts* catalogue_of(const std::string& text, std::string_view key)
+{
+    static const DocTexts english("en");
+    for (const auto* texts : {&letter_texts(), &english})
+        if (text == texts->t(key))
+            return texts;
+    return nullptr;
+}
+
 // --- parties
 
 void map_address(Address& address, const Json& block)
@@ -191,8 +201,12 @@ std::string payment_terms(const Json& document, const std::string& due_date)
         auto text = texts.t(key);
         return text.ends_with(':') ? text.substr(0, text.size() - 1) + "." : text;
     };
-    if (const auto reason = sales::nothing_to_pay(document); !reason.empty())
-        return sentence(reason);
+    if (const auto reason = sales::nothing_to_pay(document); !reason.empty()) {
+        const auto kind = sales::resolve_invoice_kind(document);
+        const auto own = trimmed_at(document, "texts.payment_text");
+        const bool is_credit = kind.is_credit_note && kind.variant != "CANCELLATION_INVOICE";
+        return is_credit && !own.empty() && !catalogue_of(own, "PAYMENT_DEFAULT") ? own : sentence(reason);
+    }
     const auto way = sales::payment_way(sales::document_payment_means(document));
     const bool is_debited = way == sales::PaymentWay::direct_debit;
     if (const auto terms = agreed_terms(document); !terms.empty() && !is_debited)
@@ -428,13 +442,10 @@ Line map_line(const Json& entry, size_t position, const Json& document)
 // What the letter says about the exemption. A default sentence gives way to the one that fits this invoice.
 std::string exemption_note(const Json& document, const std::string& category)
 {
-    static const DocTexts english("en");
     const auto note_or = [&](const char* path, std::string_view hint, std::string_view usual = {}) {
         const auto note = trimmed_at(document, path);
-        for (const auto* texts : {&letter_texts(), &english})
-            if (note.empty() || note == texts->t(usual))
-                return texts->t(hint);
-        return note;
+        const auto* texts = note.empty() ? &letter_texts() : catalogue_of(note, usual);
+        return texts ? texts->t(hint) : note;
     };
     if (sales::recipient_owes_tax(category))
         return note_or("texts.reverse_charge_note",

@@ -37,6 +37,11 @@ TEST(DocumentMapping, SaysAboutPaymentWhatTheLetterSays)
         {[](Form& form) { form.due_date.clear(); }, "", "", "SEPA-Überweisung"}, // to be named as missing
         {[](Form& form) { form.invoice_variant = "CREDIT_NOTE"; }, "Den Betrag schreiben wir Ihnen gut.", "",
             "SEPA-Überweisung"},
+        {[](Form& form) {
+             form.invoice_variant = "CREDIT_NOTE";
+             form.text_payment = "Wir verrechnen den Betrag.";
+         },
+            "Wir verrechnen den Betrag.", "", "SEPA-Überweisung"},
         {[](Form& form) { test::prepay(form, "500", "AR-1"); }, "Den Betrag schreiben wir Ihnen gut.", "",
             "SEPA-Überweisung"},
         {[](Form& form) { test::prepay(form, "142.80", "AR-1"); }, "Der Betrag ist vollständig bezahlt.", "",
