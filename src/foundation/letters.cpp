@@ -25,4 +25,9 @@ std::string letters_and_digits(std::string_view text)
     return from_code_points(letters);
 }
 
+std::string compact(std::string_view text)
+{
+    return to_upper(replace_all(collapse_blanks(text), " ", ""));
+}
+
 }

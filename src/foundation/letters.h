@@ -25,5 +25,7 @@ std::string write_out_umlauts(std::string text);
 // Without blanks and signs, in small letters and with umlauts written out: "Straße 5 (EUR)" is
 // "strasse5eur".
 std::string letters_and_digits(std::string_view text);
+// Without any blank, protected ones too, and in capitals: IBANs, VAT ids and the like.
+std::string compact(std::string_view text);
 
 }

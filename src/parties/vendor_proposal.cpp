@@ -1,19 +1,11 @@
 #include "parties/vendor_proposal.h"
 
+#include "foundation/letters.h"
 #include "foundation/text.h"
 
 #include <algorithm>
 
 namespace orvedo::parties {
-
-namespace {
-
-std::string compact(const std::string& vat_id)
-{
-    return replace_all(to_upper(collapse_blanks(vat_id)), " ", "");
-}
-
-}
 
 std::string free_vendor_number(const Vendors& vendors, const std::string& document_id)
 {

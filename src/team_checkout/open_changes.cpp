@@ -8,6 +8,7 @@
 #include "foundation/text.h"
 #include "team_checkout/commit.h"
 #include "team_checkout/merge/named_files.h"
+#include "team_checkout/merge/owners.h"
 
 #include <algorithm>
 
@@ -65,18 +66,13 @@ DirtyEntity entity_for(const RowChange& change)
     return {change.table, "ROW", id.size() > 100 ? sha256_hex(id) : id, name_of(change.kind)};
 }
 
-// Every change leaves entries there; alone they count as well.
-bool is_trace(const RowChange& change)
-{
-    return change.table == "audit_events" || change.table == "change_journal";
-}
-
 std::vector<DirtyEntity> entities_for(const std::vector<RowChange>& changes)
 {
-    const bool only_traces = std::ranges::all_of(changes, is_trace);
+    // Every change leaves traces; alone they count as well.
+    const bool only_traces = std::ranges::all_of(changes, is_trace, &RowChange::table);
     std::map<std::array<std::string, 3>, DirtyEntity> entities;
     for (const auto& change : changes) {
-        if (is_trace(change) && !only_traces)
+        if (is_trace(change.table) && !only_traces)
             continue;
         const auto entity = entity_for(change);
         const auto [known, is_new]

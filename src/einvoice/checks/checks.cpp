@@ -267,14 +267,12 @@ private:
     {
         if (id.empty())
             return;
-        const auto prefix = compact(id).substr(0, 2);
+        const auto prefix = replace_all(id, " ", "").substr(0, 2);
         if (prefix != "EL" && !is_listed(CodeList::countries, prefix))
             error("BR-CO-09", term, "Die USt-IdNr. muss mit dem Länderkürzel beginnen: " + id);
         else if (const auto message = validate_vat_id(id, country); !message.empty())
             warn("BR-DE-16", term, message);
     }
-
-    static std::string compact(const std::string& text) { return replace_all(text, " ", ""); }
 
     void check_seller()
     {

@@ -2,6 +2,7 @@
 
 #include "einvoice/model/code_lists.h"
 #include "foundation/decimal.h"
+#include "foundation/letters.h"
 #include "foundation/matching.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -20,11 +21,6 @@ std::optional<Date> parse_iso(std::string_view value)
 {
     const bool has_form = value.size() == 10 && value[4] == '-' && value[7] == '-';
     return has_form ? parse_date(value) : std::nullopt;
-}
-
-std::string compact(std::string_view value)
-{
-    return to_upper(replace_all(collapse_blanks(value), " ", ""));
 }
 
 struct Bound {

@@ -1,5 +1,6 @@
 #include "einvoice/incoming/vendor_data.h"
 
+#include "foundation/letters.h"
 #include "foundation/matching.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
@@ -14,11 +15,6 @@ namespace {
 std::string one_line(const std::string& text)
 {
     return collapse_blanks(text);
-}
-
-std::string without_blanks(const std::string& text)
-{
-    return replace_all(one_line(text), " ", "");
 }
 
 // "Hauptstraße 12a", "Q 7, 24"; what does not end in a plain number stays whole.
@@ -89,12 +85,12 @@ parties::Vendor vendor_of(const ReceivedInvoice& received)
     vendor.contact_email = mail_address(
         text_or(seller.email, vendor.endpoint_scheme == "EM" ? vendor.endpoint_id : std::string()));
     vendor.contact_phone = one_line(seller.phone);
-    vendor.vat_id = without_blanks(seller.vat_id);
+    vendor.vat_id = compact(seller.vat_id);
     vendor.tax_no = one_line(seller.tax_registration);
     const auto payee = one_line(invoice.payee.name);
     if (payee.empty() || equals_ignoring_case(payee, vendor.name)) {
-        vendor.iban = without_blanks(invoice.payment.account);
-        vendor.bic = without_blanks(invoice.payment.bic);
+        vendor.iban = compact(invoice.payment.account);
+        vendor.bic = compact(invoice.payment.bic);
         vendor.bank_name = one_line(received.bank_name);
     }
     vendor.payment_terms_supplier = terms_in_words(invoice.payment_terms);

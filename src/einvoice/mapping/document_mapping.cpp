@@ -1,11 +1,11 @@
 #include "einvoice/mapping/document_mapping.h"
 
-#include "einvoice/checks/field_checks.h"
 #include "einvoice/mapping/document_values.h"
 #include "einvoice/model/code_lists.h"
 #include "einvoice/model/terms.h"
 #include "foundation/files/mime.h"
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/numbers.h"
 #include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
@@ -17,7 +17,6 @@
 #include "sales/document/preceding.h"
 #include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
-#include "sales/document/stored_number.h"
 #include "sales/document/tax_hints.h"
 #include "sales/form/form_load.h"
 #include "sales/form/party_forms.h"
@@ -30,7 +29,6 @@ namespace orvedo::einvoice {
 namespace {
 
 constexpr const char* MAIL_SCHEME = "EM";
-constexpr const char* LEITWEG_SCHEME = "0204";
 
 const DocTexts& letter_texts()
 {
@@ -71,7 +69,7 @@ void map_party(Party& party, const Json& block)
         return;
     if (party.endpoint.find('@') != std::string::npos)
         party.endpoint_scheme = MAIL_SCHEME;
-    else if (validate_leitweg_id(party.endpoint).empty())
+    else if (is_leitweg_id(party.endpoint, {}))
         party.endpoint_scheme = LEITWEG_SCHEME;
 }
 
@@ -143,10 +141,7 @@ std::string buyer_reference(const Json& document, const Buyer& buyer)
     if (!given.empty())
         return given;
     const auto global_id = trimmed_at(document, "buyer.global_id");
-    const bool is_leitweg_id
-        = sales::code_before_dash(text_at(document, "buyer.global_id_scheme")) == LEITWEG_SCHEME
-        || validate_leitweg_id(global_id).empty();
-    return is_leitweg_id && !global_id.empty() ? global_id : buyer.endpoint;
+    return is_leitweg_id(global_id, text_at(document, "buyer.global_id_scheme")) ? global_id : buyer.endpoint;
 }
 
 void add_preceding(EInvoice& invoice, const std::string& number, const std::string& date)
@@ -286,9 +281,8 @@ void map_payment(Payment& payment, const Json& document)
 {
     const auto text
         = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
-    const auto account = [&](std::initializer_list<std::string_view> paths) {
-        return replace_all(collapse_blanks(text(paths)), " ", "");
-    };
+    const auto account
+        = [&](std::initializer_list<std::string_view> paths) { return compact(first_text(document, paths)); };
     payment.means_code = sales::document_payment_means(document);
     payment.means_text = text({"payment.means_text"});
     if (sales::is_plain_transfer(payment.means_text)
@@ -300,7 +294,7 @@ void map_payment(Payment& payment, const Json& document)
         payment.account = account({"payment.bank.iban", "seller.iban"});
         payment.account_name = text({"payment.bank.account_holder", "payment.bank.accountholder",
             "seller.bank_account_holder", "seller.name"});
-        payment.bic = replace_all(collapse_blanks(sales::payee_bic(document)), " ", "");
+        payment.bic = compact(sales::payee_bic(document));
         break;
     case sales::PaymentWay::direct_debit:
         payment.mandate = text({"payment.mandate_id"});
@@ -456,8 +450,7 @@ std::string exemption_note(const Json& document, const std::string& category)
     if (category == "K")
         return note_or("texts.export_note", "HINT_INTRA_COMMUNITY", "HINT_EXPORT_DEFAULT");
     if (category == "E"
-        && (sales::stored_flag(get_path(document, "seller.small_business"))
-            || flag_at(document, "texts.small_business_note")))
+        && (sales::is_small_business(document) || flag_at(document, "texts.small_business_note")))
         return note_or("texts.small_business_note", "HINT_SMALL_BUSINESS");
     return category == "O" ? "Nicht steuerbar" : "Steuerfrei";
 }

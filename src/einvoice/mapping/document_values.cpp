@@ -1,10 +1,13 @@
 #include "einvoice/mapping/document_values.h"
 
+#include "einvoice/checks/field_checks.h"
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/matching.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "parties/countries.h"
+#include "sales/document/doc_vocabulary.h"
 #include "sales/document/stored_number.h"
 
 #include <algorithm>
@@ -66,12 +69,18 @@ std::string first_date(const Json& record, std::initializer_list<std::string_vie
 
 std::string complete_vat_id(std::string id, std::string_view country_code)
 {
-    id = to_upper(replace_all(std::move(id), " ", ""));
+    id = compact(id);
     const auto is_letter = [](char letter) { return letter >= 'A' && letter <= 'Z'; };
     const bool has_country = id.size() > 1 && is_letter(id[0]) && is_letter(id[1]);
     if (id.empty() || has_country || country_code.empty() || id.size() >= 15)
         return id;
     return (country_code == "GR" ? "EL" : std::string(country_code)) + id;
+}
+
+bool is_leitweg_id(const std::string& id, std::string_view scheme)
+{
+    const auto code = sales::code_before_dash(scheme);
+    return !trimmed(id).empty() && (code.empty() ? validate_leitweg_id(id).empty() : code == LEITWEG_SCHEME);
 }
 
 std::string masked_card_number(const std::string& number)

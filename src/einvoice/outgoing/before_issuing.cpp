@@ -1,14 +1,12 @@
 #include "einvoice/outgoing/before_issuing.h"
 
 #include "einvoice/bundles/reference.h"
-#include "einvoice/checks/field_checks.h"
 #include "einvoice/mapping/document_values.h"
 #include "einvoice/outgoing/advice.h"
 #include "einvoice/outgoing/output_run.h"
 #include "einvoice/zugferd/pack_store.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/document/doc_vocabulary.h"
 #include "sales/files/artifact_store.h"
 
 #include <algorithm>
@@ -18,8 +16,6 @@
 namespace orvedo::einvoice {
 
 namespace {
-
-constexpr const char* LEITWEG_SCHEME = "0204";
 
 // The question says it in its own words.
 constexpr std::string_view NO_DUE_DATE = "BR-CO-25";
@@ -45,18 +41,10 @@ InstalledRules installed_rules()
     return rules;
 }
 
-bool is_leitweg_id(const Json& buyer, const char* id, const char* scheme)
-{
-    const auto number = trimmed_at(buyer, id);
-    const auto kind = sales::code_before_dash(text_at(buyer, scheme));
-    return !number.empty()
-        && (kind == LEITWEG_SCHEME || (kind.empty() && validate_leitweg_id(number).empty()));
-}
-
 bool has_leitweg_id(const Json& buyer)
 {
-    return is_leitweg_id(buyer, "global_id", "global_id_scheme")
-        || is_leitweg_id(buyer, "endpoint_id", "endpoint_scheme");
+    return is_leitweg_id(text_at(buyer, "global_id"), text_at(buyer, "global_id_scheme"))
+        || is_leitweg_id(text_at(buyer, "endpoint_id"), text_at(buyer, "endpoint_scheme"));
 }
 
 bool has_other_address(const Json& buyer)

@@ -304,7 +304,6 @@ private:
         }
     }
 
-    const fs::path& xml_path_;
     // What libxml2 objects to, with its own words for the kind of error.
     struct XmlComplaint {
         const char* domain;
@@ -312,6 +311,7 @@ private:
         Finding finding;
     };
 
+    const fs::path& xml_path_;
     const ZugferdValidationOptions& options_;
     std::vector<XmlComplaint> errors_;
     std::optional<PackInfo> pack_;

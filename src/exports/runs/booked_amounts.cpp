@@ -5,6 +5,7 @@
 #include "sales/document/invoice_kind.h"
 #include "sales/document/preceding.h"
 #include "sales/document/stored_number.h"
+#include "sales/document/tax_hints.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -31,13 +32,6 @@ std::optional<Decimal> first_cents(const Json& record, Keys keys)
 {
     const auto number = sales::stored_number(first_value(record, keys));
     return number ? std::optional(number->rounded()) : std::nullopt;
-}
-
-bool is_small_business(const Json& invoice)
-{
-    return std::ranges::any_of(
-        Keys{"seller.small_business", "seller.tax_meta.small_business", "invoice.small_business"},
-        [&](std::string_view path) { return sales::stored_flag(get_path(invoice, path)); });
 }
 
 // The totals per rate as the invoice shows them, document allowances and charges included.
@@ -147,7 +141,7 @@ BookedAmounts read_booked_amounts(const Json& invoice, const std::string& name)
 {
     BookedAmounts result;
     result.variant = sales::resolve_invoice_kind(invoice).variant;
-    result.is_small_business = is_small_business(invoice);
+    result.is_small_business = sales::is_small_business(invoice);
     result.rates = rates_of_totals(object_at(invoice, "amounts"));
     if (result.rates.empty())
         result.rates = rates_of_lines(invoice, name, result);

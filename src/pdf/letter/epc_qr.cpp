@@ -1,6 +1,7 @@
 #include "pdf/letter/epc_qr.h"
 
 #include "foundation/hash.h"
+#include "foundation/letters.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 
@@ -16,12 +17,6 @@ namespace {
 constexpr size_t MAX_IBAN_LENGTH = 34;
 constexpr double MIN_AMOUNT = 0.01;
 constexpr double MAX_AMOUNT = 999999999.99;
-
-// Numbers copied from a letter have protected blanks, which no banking app reads.
-std::string without_blanks(const std::string& text)
-{
-    return replace_all(collapse_blanks(to_upper(text)), " ", "");
-}
 
 // An element is one line: a line break in a name would move the text behind it into the next element, where
 // the bank reads another account.
@@ -65,12 +60,12 @@ std::string to_png(const std::vector<uint8_t>& pixels, int side)
 
 std::string build_epc_payload(const EPCTransfer& transfer)
 {
-    const auto iban = without_blanks(element(transfer.bank.iban, std::string::npos));
+    const auto iban = compact(element(transfer.bank.iban, std::string::npos));
     if (iban.empty())
         throw EPCErr("IBAN fehlt.");
     if (to_code_points(iban).size() > MAX_IBAN_LENGTH)
         throw EPCErr("IBAN zu lang.");
-    auto bic = without_blanks(element(transfer.bank.bic, std::string::npos));
+    auto bic = compact(element(transfer.bank.bic, std::string::npos));
     if (bic.size() != 8 && bic.size() != 11)
         bic.clear();
 

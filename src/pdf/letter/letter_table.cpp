@@ -276,7 +276,7 @@ void add_document_adjustments(Totals& totals, const LetterSource& source)
 
 bool is_small_business(const LetterSource& source)
 {
-    return flag_at(source.document, "seller.small_business")
+    return sales::is_small_business(source.document)
         && decimal_at(source.document, "amounts.tax_total").is_zero();
 }
 

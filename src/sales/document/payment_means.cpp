@@ -1,6 +1,7 @@
 #include "sales/document/payment_means.h"
 
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/matching.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
@@ -46,7 +47,6 @@ std::string in_words(std::string_view text)
 
 bool is_code(const std::string& text)
 {
-    const auto is_digit = [](char letter) { return letter >= '0' && letter <= '9'; };
     return text == "ZZZ" || (!text.empty() && text.size() <= 2 && std::ranges::all_of(text, is_digit));
 }
 

@@ -39,7 +39,7 @@ struct PositionRow {
 inline constexpr std::array UNIT_VALUES{"Stk", "Stück", "Std", "Std.", "Tag", "Tg", "Nacht", "Monat", "Jahr",
     "Pauschal", "Pauschale", "Psch", "m", "m²", "m³", "kg", "km", "kWh", "l"};
 
-// E, G, K, Z and AE: no tax, but a reason.
+// No tax: E, G, K, Z and AE.
 bool is_exempt_category(std::string_view vat_category);
 std::string unit_code_of(std::string_view unit_text);
 std::string unit_display(std::string_view unit_text, std::string_view unit_code);

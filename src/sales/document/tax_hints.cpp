@@ -5,6 +5,7 @@
 #include "sales/document/stored_number.h"
 
 #include <algorithm>
+#include <array>
 
 namespace orvedo::sales {
 
@@ -15,8 +16,6 @@ constexpr std::string_view EU_COUNTRIES[] = {"AT", "BE", "BG", "CY", "CZ", "DE",
 
 // A small business has no VAT to leave out: what it sells is exempt, unless its category says more.
 constexpr std::string_view WITHOUT_VAT[] = {"E", "AE", "K", "G", "O"};
-
-constexpr const char* RATES[] = {"tax_rate", "vat_rate", "vatrate"};
 
 bool goes_to_other_eu_country(const Json& document)
 {
@@ -45,15 +44,26 @@ bool is_other_eu_country(std::string_view country_code)
     return country != "DE" && std::ranges::count(EU_COUNTRIES, country) > 0;
 }
 
+bool is_small_business(const Json& document)
+{
+    return std::ranges::any_of(
+        std::array{"seller.small_business", "seller.tax_meta.small_business", "invoice.small_business"},
+        [&](const char* path) { return stored_flag(get_path(document, path)); });
+}
+
+bool is_taxed(const Json& item)
+{
+    return std::ranges::any_of(std::array{"tax_rate", "vat_rate", "vatrate"},
+        [&](const char* key) { return !stored_number(get(item, key)).value_or(Decimal()).is_zero(); });
+}
+
 std::string vat_category_of(const Json& item, const Json& document)
 {
     const auto category = to_upper(trimmed(
         first_text(item, {"tax_category_code", "vat_category_code", "vat_category", "tax_category"})));
-    if (stored_flag(get_path(document, "seller.small_business")))
+    if (is_small_business(document))
         return std::ranges::count(WITHOUT_VAT, category) > 0 ? category : "E";
-    const bool is_taxed = std::ranges::any_of(
-        RATES, [&](const char* key) { return !stored_number(get(item, key)).value_or(Decimal()).is_zero(); });
-    if (is_taxed || (!category.empty() && category != "S"))
+    if (is_taxed(item) || (!category.empty() && category != "S"))
         return text_or(category, "S");
     const bool has_own_reason
         = !trimmed(first_text(item, {"vat_exempt_reason_text", "exempt_reason", "vat_exemption_reason"}))

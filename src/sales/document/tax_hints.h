@@ -17,6 +17,10 @@ constexpr bool recipient_owes_tax(std::string_view vat_category)
     return vat_category == "AE";
 }
 
+// Whether whoever wrote the document charges no VAT at all (§ 19 UStG).
+bool is_small_business(const Json& document);
+// Whether a position, discount or charge of a document names a rate above 0 %.
+bool is_taxed(const Json& item);
 // The category that counts for a position, discount or charge of a document. Beside a sentence that says why
 // no VAT is charged, "S" at 0 % means what the sentence says; a small business charges none at all.
 std::string vat_category_of(const Json& item, const Json& document);

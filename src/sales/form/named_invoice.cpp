@@ -19,8 +19,10 @@ constexpr std::string_view CORRECTING[] = {"CANCELLATION_INVOICE", "CORRECTION_I
 EditorForm given_by(const Json& named, const std::string& variant)
 {
     EditorForm given;
-    const auto load = named.is_null() ? FormLoad() : load_form(named);
-    if (named.is_null() || !load.ok())
+    if (named.is_null())
+        return given;
+    const auto load = load_form(named);
+    if (!load.ok())
         return given;
     const auto& invoice = load.form;
     given.invoice_preceding_date = invoice.doc_date;

@@ -1,6 +1,7 @@
 #include "sales/form/party_forms.h"
 
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/stored_number.h"
@@ -71,18 +72,13 @@ Group<Form> address_group()
         {&Form::country_code, &Form::address_addition}};
 }
 
-std::string without_blanks(std::string_view text)
-{
-    return replace_all(to_upper(collapse_blanks(text)), " ", "");
-}
-
 template <class Form>
 Form follow_in_groups(const Form& other, const Form& before, const Form& now, const Group<Form>& account)
 {
     auto form = changes_on(now, before, other);
     for (auto [key, members] : {address_group<Form>(), account}) {
-        const bool had_same = std::ranges::all_of(key,
-            [&](auto member) { return without_blanks(other.*member) == without_blanks(before.*member); });
+        const bool had_same = std::ranges::all_of(
+            key, [&](auto member) { return compact(other.*member) == compact(before.*member); });
         members.insert(members.end(), key.begin(), key.end());
         const bool has_changed
             = std::ranges::any_of(members, [&](auto member) { return !says_the_same(before, now, member); });
@@ -198,7 +194,7 @@ CompanyForm follow_change(const CompanyForm& other, const CompanyForm& before, c
 
 bool is_company_account(std::string_view iban, std::string_view company_iban)
 {
-    return without_blanks(iban).empty() || without_blanks(iban) == without_blanks(company_iban);
+    return compact(iban).empty() || compact(iban) == compact(company_iban);
 }
 
 std::string payee_bic(const Json& document)

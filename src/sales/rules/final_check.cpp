@@ -26,11 +26,6 @@ constexpr std::string_view ZERO_RATED = "Z"; // taxed at 0 %, such as photovolta
 
 constexpr std::string_view TAXED = "S";
 
-bool is_taxed(const Json& item)
-{
-    return !stored_number(get(item, "tax_rate")).value_or(Decimal()).is_zero();
-}
-
 // A rate that was never chosen comes back as 0 from a stored document.
 bool lacks_tax(const Json& item, const Json& document)
 {
@@ -135,7 +130,7 @@ private:
             missing_.push_back(fmt::format("MwSt-Satz der Position {}, oder bei 0 % der Grund dafür (in "
                                            "ihren Details: „VAT-Kategorie“)",
                 position));
-        const bool has_reason = flag_at(document_, "seller.small_business")
+        const bool has_reason = is_small_business(document_)
             || has({"texts.small_business_note", "texts.reverse_charge_note", "texts.export_note"});
         size_t position = 0;
         for (const auto& line : list_at(document_, "lines"))
@@ -217,8 +212,7 @@ std::vector<size_t> positions_without_tax(const Json& document)
 
 std::string taxed_beside_reverse_charge(const Json& document)
 {
-    if (trimmed_at(document, "texts.reverse_charge_note").empty()
-        || flag_at(document, "seller.small_business"))
+    if (trimmed_at(document, "texts.reverse_charge_note").empty() || is_small_business(document))
         return {};
     std::vector<std::string> numbers;
     for (const auto position : positions_that(document, is_taxed))

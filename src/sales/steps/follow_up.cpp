@@ -63,10 +63,10 @@ void inherit_offer(Json& context, Json& snapshot, const Json& source)
     auto number = trimmed(first_text(source, {"reference.source_offer_id", "oc.offer_number"}));
     const auto offer_id = text_at(former, "source_offer_doc_id");
     if (flag_at(former, "auto_link_enabled") && !offer_id.empty()) {
-        number = text_or(number, first_text(former, {"source_offer_doc_number", "source_offer_doc_id"}));
+        const auto offer_number = text_or(text_at(former, "source_offer_doc_number"), offer_id);
+        number = text_or(number, offer_number);
         context["source_offer_doc_id"] = offer_id;
-        context["source_offer_doc_number"]
-            = first_text(former, {"source_offer_doc_number", "source_offer_doc_id"});
+        context["source_offer_doc_number"] = offer_number;
     }
     if (!number.empty())
         set_path(snapshot, "reference.source_offer_id", number);

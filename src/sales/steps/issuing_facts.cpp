@@ -162,8 +162,7 @@ private:
         const auto& number = own_.preceding_number;
         if (number.empty() && own_.variant == "CREDIT_NOTE")
             add("Diese Gutschrift nennt keine Rechnung und wird mit keiner verrechnet. Eintragen lässt sich "
-                "die "
-                "Rechnung im Dokumenteditor unter „Referenzen“ als „Vorl. RE-Nr“.");
+                "die Rechnung im Dokumenteditor unter „Referenzen“ als „Vorl. RE-Nr“.");
         else if (named_) {
             add(other_customer(*named_));
             add(other_currency(*named_));
@@ -338,9 +337,11 @@ private:
     // Issued invoices to the same customer. Only those that fit are read.
     std::vector<Place> of_same_order(const std::function<bool(Place)>& fits) const
     {
+        if (!is_same_order(invoice_, invoice_)) // it belongs to none
+            return {};
         std::map<std::string, Place> places;
         std::vector<std::string> ids;
-        for (Place place = 0; place < rows_.size() && is_same_order(invoice_, invoice_); ++place)
+        for (Place place = 0; place < rows_.size(); ++place)
             if (const auto& row = rows_[place];
                 is_issued(row.status) && is_same_customer(own_, row) && fits(place)) {
                 places.emplace(row.id, place);

@@ -17,6 +17,7 @@ namespace {
 
 const Logger LOG("document_links");
 
+constexpr const char* BY_PROGRAM = "workflow_auto"; // the origin of links that the user has not made
 constexpr const char* KEY_FIELDS[]
     = {"source_doc_type", "source_doc_id", "target_doc_type", "target_doc_id", "link_type"};
 
@@ -44,7 +45,7 @@ Json link_record(const DocumentLink& link)
         {"target_doc_type", target_type}, {"target_doc_id", target},
         {"target_doc_number", text_or(trimmed(link.target_doc_number), target)},
         {"link_type", text_or(to_upper(trimmed(link.link_type)), infer_link_type(source_type, target_type))},
-        {"origin", text_or(to_lower(trimmed(link.origin)), "workflow_auto")}, {"is_active", 1},
+        {"origin", text_or(to_lower(trimmed(link.origin)), BY_PROGRAM)}, {"is_active", 1},
         {"created_at", now}, {"updated_at", now}};
 }
 
@@ -60,11 +61,11 @@ void store_link(SQLite::Database& db, const Json& record)
     const std::vector<std::string> marks(names.size(), "?");
     database::execute(db,
         fmt::format(
-            "INSERT INTO document_links ({}) VALUES ({}) ON CONFLICT ({}) DO UPDATE SET"
+            "INSERT INTO document_links ({0}) VALUES ({1}) ON CONFLICT ({2}) DO UPDATE SET"
             " source_doc_number = excluded.source_doc_number, target_doc_number = excluded.target_doc_number,"
             " origin = excluded.origin, is_active = excluded.is_active, updated_at = excluded.updated_at"
-            " WHERE excluded.is_active = 1 OR origin = excluded.origin",
-            join(names, ", "), join(marks, ", "), fmt::join(KEY_FIELDS, ", ")),
+            " WHERE excluded.origin <> '{3}' OR origin = '{3}' OR is_active = 0",
+            join(names, ", "), join(marks, ", "), fmt::join(KEY_FIELDS, ", "), BY_PROGRAM),
         values);
 }
 
@@ -76,7 +77,8 @@ bool is_same_link(const Json& a, const Json& b)
 
 bool may_change(const Json& link, const Json& record)
 {
-    return as_int(record["is_active"]) == 1 || text_at(link, "origin") == text_at(record, "origin");
+    return text_at(record, "origin") != BY_PROGRAM || text_at(link, "origin") == BY_PROGRAM
+        || as_int(get(link, "is_active"), 1) == 0;
 }
 
 // The file mirrors the table and stands in for it while the database cannot be used.

@@ -65,9 +65,8 @@ std::unordered_set<std::string> read_invoices_archived_after(
     auto db = database::open_connection(repository.db_path(), database::Access::read);
     // What was a draft until then has the same time twice.
     SQLite::Statement rows(db,
-        "SELECT doc_id FROM (SELECT doc_id, CASE WHEN json_valid(payload_json) THEN payload_json END AS "
-        "payload"
-        " FROM snapshots WHERE doc_type = 'INVOICE' AND status = 'ARCHIVED')"
+        "SELECT doc_id FROM (SELECT doc_id, CASE WHEN json_valid(payload_json) THEN payload_json END"
+        " AS payload FROM snapshots WHERE doc_type = 'INVOICE' AND status = 'ARCHIVED')"
         " WHERE substr(payload ->> '$.meta.status_updated_at', 1, 10) > ?"
         " AND payload ->> '$.meta.status_updated_at' IS NOT payload ->> '$.meta.issued_at'");
     rows.bind(1, day);

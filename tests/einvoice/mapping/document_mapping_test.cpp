@@ -83,6 +83,16 @@ TEST(DocumentMapping, NamesTheDatesAndTheLawThatTheLetterNames)
     EXPECT_EQ(invoice.vat_rows.at(0).exemption_reason, DocTexts("en").t("HINT_REVERSE_CHARGE_EU"));
 }
 
+TEST(DocumentMapping, WritesAccountsAndVatIdsAsProgramsReadThem)
+{
+    auto document = test::snapshot_of(test::simple_invoice(), test::two_parties());
+    set_path(document, "payment.bank.iban", "de02 1203 0000 0000 2020 51");
+    set_path(document, "seller.vat_id", "DE\u00a0123\u00a0456\u00a0789"); // copied from a letter
+    const auto invoice = map_document(document);
+    EXPECT_EQ(invoice.payment.account, "DE02120300000000202051");
+    EXPECT_EQ(invoice.seller.vat_id, "DE123456789");
+}
+
 TEST(DocumentMapping, ReadsWhatOnlyOtherProgramsStore)
 {
     auto document = test::snapshot_of(test::simple_invoice(), test::two_parties()); // 142.80 in all

@@ -173,26 +173,28 @@ TEST_F(PackagesTest, SetPaymentsBesideTheirDocuments)
     links.create_bank_tx_link(book(-200), "beleg", 119, finance::TARGET_TYPE_INCOMING_DOC);
     book(-5);
     run("UPDATE bank_transactions SET status = 'IGNORED' WHERE id = ?", {book(-7)});
-    run("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
-        " VALUES (?, 'OUTGOING_INVOICE', 'RE-2', 119)",
-        {book(10)}); // older versions did not look
+    for (const auto& [payment, linked] :
+        {std::pair(10.0, 119.0), {2.02, 2.01}}) // older versions did not look
+        run("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
+            " VALUES (?, 'OUTGOING_INVOICE', 'RE-2', ?)",
+            {book(payment), linked});
     fs::create_directories(data_.scratch() / "pakete");
     const auto outcome = export_gobd_belegpaket_full(into("pakete"));
     EXPECT_THAT(outcome.path.filename().string(), testing::EndsWith("_20260401_20260430_FULL.zip"));
     const auto root = unpacked(outcome.path);
     EXPECT_THAT(test::read_text(root / "reports/report_reconciliation_stats.csv"),
-        HasSubstr("\r\n5;2;0;2;1;0;0;0;1;1\r\n"));
+        HasSubstr("\r\n6;3;0;2;1;0;0;0;1;1\r\n"));
     EXPECT_THAT(test::read_text(root / "reports/report_conflicts.csv"),
         HasSubstr("allocated_abs=119.00 > tx_abs=10.00"));
     const auto manifest = read_json_file(root / "manifest/manifest.json").value;
     EXPECT_EQ(get_path(manifest, "counts.missing_receipts"), 1);
     EXPECT_EQ(get_path(manifest, "counts.outgoing"), 2) << "a draft without a file is not inside";
-    EXPECT_EQ(manifest["links"].size(), 3U);
+    EXPECT_EQ(manifest["links"].size(), 4U);
     EXPECT_THAT(select("SELECT 1 FROM datev_export_items"), IsEmpty());
 
     const auto preview = preview_document_package(job());
-    EXPECT_EQ(preview.counts.links, 3U);
-    EXPECT_EQ(preview.coverage_pct, 60.0);
+    EXPECT_EQ(preview.counts.links, 4U);
+    EXPECT_EQ(preview.coverage_pct, 66.7);
 }
 
 TEST_F(PackagesTest, HoldExactlyWhatWasPicked)

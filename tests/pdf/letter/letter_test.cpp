@@ -145,6 +145,8 @@ TEST(Letter, ExplainsWhyNoTaxIsCharged)
     const auto letter = letter_of(invoice);
     EXPECT_THAT(column(letter["totals"], "label"), ElementsAre("Rechnungsbetrag"));
     EXPECT_THAT(letter["tax_notes"][0].get<std::string>(), testing::HasSubstr("§\u00a019 UStG"));
+    invoice["seller"]["small_business"] = "Nein"; // as some older documents say it
+    EXPECT_EQ(letter_of(invoice)["tax_notes"], Json::array());
 }
 
 TEST(Letter, WritesEnglishAbroad)

@@ -49,6 +49,8 @@ TEST(FinalCheck, NamesWhatTheLawDemandsOfAnInvoice)
     auto solar = test::sample_invoice();
     solar["lines"] = {{{"name", "Solaranlage"}, {"tax_rate", 0}, {"tax_category_code", "Z"}}};
     EXPECT_THAT(missing_for_final(solar), IsEmpty()) << "a rate of zero is no exemption";
+    solar["lines"] = {{{"name", "Solaranlage"}, {"vat_rate", 19}}};
+    EXPECT_THAT(missing_for_final(solar), IsEmpty()) << "its other name";
     EXPECT_THAT(missing_for_final({{"meta", {{"doc_type", "OFFER"}}}}), IsEmpty());
 }
 

@@ -459,7 +459,6 @@ TEST_F(DocumentSave, FilesFollowOnlyAnUnchangedDocument)
     EXPECT_FALSE(get_artifact("changed", KIND_PDF));
 }
 
-}
 TEST_F(RepositoryTest, ALinkLivesAsLongAsBothSayTheyBelongTogether)
 {
     auto offer = document("OFFER", "AN-1"), order = document("OC", "AB-1");
@@ -480,7 +479,9 @@ TEST_F(RepositoryTest, ALinkLivesAsLongAsBothSayTheyBelongTogether)
     repository_.save_document_snapshot(offer);
     EXPECT_EQ(links_after_saving(origin), 1U);
     repository_.create_document_link({"OFFER", "AN-1", "OC", "AB-1", "", "", "", "manual"});
+    EXPECT_EQ(links_after_saving(origin), 1U);
     EXPECT_EQ(links_after_saving(nullptr), 1U) << "the user's own";
 }
 
+}
 }
