@@ -18,10 +18,11 @@ struct Column {
 // What these fill depends on the other columns.
 constexpr std::string_view FIRM = "firm";
 constexpr std::string_view PLAIN_NUMBER = "nr";
+constexpr std::string_view CUSTOMER_ID = "customer_id"; // lists of ours name by it who has no number
 
 constexpr Column CUSTOMER_COLUMNS[] = {
-    {"customer_number", "customer_number customer_id kundennummer kunden_nr kundennr kd_nr kdnr",
-        "Kundennummer"},
+    {"customer_number", "customer_number kundennummer kunden_nr kundennr kd_nr kdnr", "Kundennummer"},
+    {CUSTOMER_ID, "customer_id"},
     {"name", "name nachname vorname_nachname", "Name"},
     {FIRM, "firma firmenname"},
     {"street", "street strasse strase", "Straße"},
@@ -169,7 +170,11 @@ HeaderMapping map_headers(ContactType type, const std::vector<std::string>& head
     Targets mapped;
     for (size_t i = 0; i < headers.size(); ++i) {
         auto target = targets[i];
-        if (target == FIRM) {
+        if (target == CUSTOMER_ID) {
+            if (!find("customer_number").empty())
+                continue;
+            target = "customer_number";
+        } else if (target == FIRM) {
             target = "name";
         } else if (target == "name" && !mapping.person.empty()) {
             target = "contact_name";

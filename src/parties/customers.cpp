@@ -238,7 +238,7 @@ void write_customer(SQLite::Database& db, const Customer& customer, const Custom
         update_row(db, "customers", row, "id", before->id);
     else
         insert_row(db, "customers", row, Stamps::created_and_updated);
-    append_journal(db, "customers", number);
+    append_journal(db, "customers", journal_id(customer));
     audit_saved_record(db, "customer", number, before ? customer_row(*before) : Json(), row);
 }
 

@@ -131,7 +131,7 @@ private:
     void add_invoice(const sales::ArchiveRow& row, const Json& buyer)
     {
         const auto* customer = known_.find(row.customer_number, row.customer, buyer);
-        const auto customer_id = customer ? id_of(*customer) : row.customer_number;
+        const auto customer_id = customer ? known_.id_of(*customer) : row.customer_number;
         tables_.invoices.push_back({{"invoice_id", row.number}, {"invoice_date", iso_day(row.date)},
             {"customer_id", customer_id}, {"customer_name", row.customer}, {"status", row.status},
             {"amount_net", signed_amount(row, row.net)}, {"amount_tax", signed_amount(row, row.tax)},
@@ -144,13 +144,6 @@ private:
         customers_.emplace(customer_id, customer);
         tables_.links.push_back({{"source_type", "invoice"}, {"source_id", row.number},
             {"target_type", "customer"}, {"target_id", customer_id}, {"relation_type", "invoice_customer"}});
-    }
-
-    // His number; with his row in the database where he has none, or where others have it too.
-    std::string id_of(const parties::Customer& customer) const
-    {
-        const auto number = trimmed(customer.customer_number);
-        return known_.count(number) == 1 ? number : number + "#" + customer.id;
     }
 
     void add_customer(const std::string& id, const parties::Customer& customer)

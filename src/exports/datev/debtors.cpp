@@ -1,6 +1,7 @@
 #include "exports/datev/debtors.h"
 
 #include "database/failure_text.h"
+#include "database/store_sql.h"
 #include "exports/datev/batch_writer.h"
 #include "exports/datev/layouts.h"
 #include "foundation/json_access.h"
@@ -138,25 +139,38 @@ std::string DebtorAccounts::next_account(const DatevInvoiceData& invoice, std::v
 
 std::vector<DatevIssue> DebtorAccounts::store()
 {
-    parties::Customers stored(*job_.source.store);
-    std::vector<DatevIssue> issues;
-    for (const auto* changed : changed_)
-        try {
-            // Somebody else may have worked on the customer since the run began.
-            auto customer = stored.find_meant_customer(key_of(*changed)).value_or(*changed);
-            if (const auto other = trimmed(customer.datev_debtor_number);
-                is_debtor_account(other, account_length_) && other != changed->datev_debtor_number)
-                throw ExportError(
-                    "inzwischen hat der Kunde das Konto " + other + ", bitte den Export wiederholen");
-            customer.datev_debtor_number = changed->datev_debtor_number;
-            stored.upsert_customer(customer);
-        } catch (const std::exception& error) {
-            issues.push_back({"DATEV_DEBTOR_PERSIST_FAILED",
-                "Debitorenkonto konnte nicht gespeichert werden (" + changed->name
-                    + "): " + database::describe_failure(error),
-                FIELD});
-        }
-    return issues;
+    if (changed_.empty())
+        return {};
+    auto name = changed_.front()->name;
+    try {
+        // Thousands may get their first account: with a transaction for each that takes minutes.
+        database::in_transaction(*job_.source.store, [&](SQLite::Database& db) {
+            for (const auto* changed : changed_) {
+                name = changed->name;
+                keep_account(db, *changed);
+            }
+        });
+        return {};
+    } catch (const std::exception& error) {
+        return {{"DATEV_DEBTOR_PERSIST_FAILED",
+            "Debitorenkonto konnte nicht gespeichert werden (" + name
+                + "): " + database::describe_failure(error),
+            FIELD}};
+    }
+}
+
+void DebtorAccounts::keep_account(SQLite::Database& db, const Customer& changed) const
+{
+    // Somebody else may have worked on the customer since the run began.
+    const auto stored = changed.id.empty()
+        ? database::first(parties::read_customers(db, {changed.customer_number}))
+        : parties::read_customer(db, changed.id);
+    auto customer = stored.value_or(changed);
+    if (const auto other = trimmed(customer.datev_debtor_number);
+        is_debtor_account(other, account_length_) && other != changed.datev_debtor_number)
+        throw ExportError("inzwischen hat der Kunde das Konto " + other + ", bitte den Export wiederholen");
+    customer.datev_debtor_number = changed.datev_debtor_number;
+    parties::write_customer(db, customer, stored ? &*stored : nullptr);
 }
 
 void DebtorAccounts::add_master_data(const DatevInvoiceData& invoice, const std::string& account)

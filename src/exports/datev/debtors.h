@@ -39,6 +39,7 @@ private:
 
     Customer* find(const DatevInvoiceData& invoice);
     bool gives_anew(const Customer& customer);
+    void keep_account(SQLite::Database& db, const Customer& changed) const;
     std::string next_account(const DatevInvoiceData& invoice, std::vector<DatevIssue>& issues);
 
     const ExportJob& job_;

@@ -1,10 +1,10 @@
 #include "exports/lists/customer_records.h"
 
+#include "exports/runs/known_customers.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
-#include "parties/customers.h"
 
 #include <set>
 
@@ -49,8 +49,12 @@ std::string cell(const Json& value)
 std::vector<Json> load_customers(const ExportSource& source)
 {
     std::vector<Json> customers;
-    for (const auto& customer : parties::Customers(*source.store).list_customers())
-        customers.push_back(merged(to_json(customer)));
+    const KnownCustomers known(*source.store);
+    for (const auto& customer : known.all())
+        if (!customer.is_deleted) {
+            auto& record = customers.emplace_back(merged(to_json(customer)));
+            record["id"] = known.id_of(customer);
+        }
     return customers.empty() && !source.store->shared_mode() ? customers_in_file() : customers;
 }
 
@@ -70,6 +74,7 @@ ListTable customer_table(const std::vector<Json>& customers, CustomerFields fiel
                 more.insert(key);
     for (const char* key : BASE_KEYS)
         more.erase(key);
+    more.erase("id"); // means something in this database only
     table.columns.insert(table.columns.end(), more.begin(), more.end());
     for (const auto& customer : customers) {
         auto& row = table.rows.emplace_back();

@@ -8,8 +8,9 @@
 
 namespace orvedo::exports {
 
-// Every active customer with all its fields. In local mode the customers of `kunden.json` stand in for an
-// empty database; a shared one never exports what lies on this workstation. Throws when they cannot be read.
+// Every active customer with all its fields, and the `id` by which lists name him. In local mode the
+// customers of `kunden.json` stand in for an empty database; a shared one never exports what lies on this
+// workstation. Throws when they cannot be read.
 std::vector<Json> load_customers(const ExportSource& source);
 
 // With the house number.

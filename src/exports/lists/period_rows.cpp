@@ -3,6 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "exports/runs/booked_invoices.h"
 #include "exports/runs/export_period.h"
+#include "exports/runs/known_customers.h"
 #include "exports/runs/left_out.h"
 #include "exports/runs/listed_documents.h"
 #include "finance/bank/bank_links.h"
@@ -105,6 +106,30 @@ const char* state_code(finance::LinkState state)
     return state == finance::LinkState::linked ? "MAPPED" : "OPEN";
 }
 
+// By invoice, where its number alone does not tell who he is: the id under which he stands in a list of
+// customers.
+std::unordered_map<std::string, std::string> customer_ids(
+    const ExportJob& job, std::span<const sales::ArchiveRow> invoices)
+{
+    KnownCustomers known(*job.source.store);
+    std::unordered_map<std::string, const sales::ArchiveRow*> rows;
+    std::vector<std::string> invoice_ids;
+    for (const auto& row : invoices)
+        if (const auto number = trimmed(row.customer_number); number.empty() || known.count(number) > 1) {
+            rows.emplace(row.id, &row);
+            invoice_ids.push_back(row.id);
+        }
+    std::unordered_map<std::string, std::string> ids;
+    sales::read_documents(*job.source.documents, sales::DocumentType::INVOICE, invoice_ids,
+        [&](const std::string& id, const Json& invoice) {
+            const auto& row = *rows.at(id);
+            if (const auto* customer
+                = known.find(row.customer_number, row.customer, object_at(invoice, "buyer")))
+                ids.emplace(id, known.id_of(*customer));
+        });
+    return ids;
+}
+
 // How a person knows the document to which a payment belongs.
 class TargetNames {
 public:
@@ -176,11 +201,13 @@ ListTable invoice_table(const ExportJob& job)
     const auto all = list_invoices(job.source);
     const auto payments = LastDay(job).payments();
     const BookedInvoices booked(job, all);
-    for (const auto& row : invoices_in_period(job))
-        table.rows.push_back({row.id, row.number, iso_day(row.date), row.customer_number, row.customer,
-            row.status, signed_amount(row, row.net), signed_amount(row, row.tax),
-            signed_amount(row, row.amount), text_or(row.currency, "EUR"), due_amount(payments, row.id),
-            booked.revenue(row.id).to_double()});
+    const auto invoices = invoices_in_period(job);
+    auto customers = customer_ids(job, invoices);
+    for (const auto& row : invoices)
+        table.rows.push_back({row.id, row.number, iso_day(row.date),
+            text_or(customers[row.id], row.customer_number), row.customer, row.status,
+            signed_amount(row, row.net), signed_amount(row, row.tax), signed_amount(row, row.amount),
+            text_or(row.currency, "EUR"), due_amount(payments, row.id), booked.revenue(row.id).to_double()});
     return table;
 }
 

@@ -30,6 +30,12 @@ size_t KnownCustomers::count(const std::string& number) const
     return found == by_number_.end() ? 0 : found->second.size();
 }
 
+std::string KnownCustomers::id_of(const Customer& customer) const
+{
+    const auto number = trimmed(customer.customer_number);
+    return count(number) == 1 ? number : number + "#" + customer.id;
+}
+
 Customer* KnownCustomers::find(const std::string& number, const std::string& name, const Json& buyer)
 {
     const auto meant_among = [&](const std::vector<Customer*>& known) {

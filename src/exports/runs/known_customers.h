@@ -19,6 +19,8 @@ public:
     parties::Customer& add(const parties::Customer& customer);
     const std::deque<parties::Customer>& all() const { return customers_; } // active ones first
     size_t count(const std::string& number) const; // of those who have it
+    // His number; with his row in the database where he has none, or where others have it too: "#17".
+    std::string id_of(const parties::Customer& customer) const;
 
     // By what a document says; its buyer's address decides where number or name are not enough. Null for
     // nobody.

@@ -112,8 +112,12 @@ std::string find_link_problem(
         ? exceeds(linked.cents, money, due->cents)
             && !pays_reminder(db, link, money, due->cents - linked.cents)
         : (money > 0) == (due->cents > 0) && is_settled(linked, due->cents);
-    return is_too_much ? "Der Beleg ist beglichen, oder es ist weniger offen, als zugeordnet werden soll."
-                       : std::string();
+    if (!is_too_much)
+        return {};
+    if (is_outgoing_bank_link_target_type(link.target_type) && money < 0 && linked.cents > 0)
+        return "Es geht mehr zurück, als für die Rechnung gekommen ist. Eine Gebühr der Bank gehört dazu und "
+               "wird mit gefordert.";
+    return "Der Beleg ist beglichen, oder es ist weniger offen, als zugeordnet werden soll.";
 }
 
 long long link_payment(SQLite::Database& db, const PaymentLink& link, const std::optional<AmountDue>& due)

@@ -64,36 +64,49 @@ ChainAccount::ChainAccount(const ChainSource& source, size_t chain)
         receive(payment);
 }
 
-// Money that goes back takes the last payment before it along. What the bank takes beyond that is its fee.
+// Money that goes back takes the last payment before it along, on whichever invoice of the chain it came.
+// What the bank takes beyond that is its fee.
 void ChainAccount::receive(ChainPayment payment)
 {
     if (payment.settles)
         payment.cents = worth_of(payment);
     const auto whole = payment.cents;
     for (auto last = payments_.rbegin(); last != payments_.rend() && payment.cents != 0; ++last)
-        if (last->invoice == payment.invoice && (last->cents < 0) != (payment.cents < 0)) {
+        if ((last->cents < 0) != (payment.cents < 0) && may_be_of(payment, last->invoice)) {
             const auto sum = last->cents + payment.cents;
             const bool is_taken_whole = std::abs(payment.cents) >= std::abs(last->cents);
             last->cents = is_taken_whole ? 0 : sum;
             payment.cents = is_taken_whole ? sum : 0;
         }
-    if (payment.cents < 0 && payment.cents != whole && !is_refund(source_.rows[payment.invoice]))
+    const auto claim = source_.claims[payment.invoice];
+    const bool goes_back = payment.cents < 0 && !is_refund(source_.rows[payment.invoice]);
+    if (goes_back && payment.cents != whole)
         bank_fees_ -= payment.cents;
-    else if (payment.cents -= take_unknown(payment); payment.cents != 0)
+    else if (goes_back && claim > 0 && !is_credit(payment.cents))
+        // It never came: its own payment is linked to nothing, or to something else. Nobody owes more of it
+        // than the bank's fee.
+        bank_fees_ += std::max(0LL, -payment.cents - claim);
+    else if (payment.cents != 0)
         payments_.push_back(payment);
 }
 
-// What goes back of an invoice without ever having come: its own payment is linked to nothing, or to
-// something else. Nobody owes it, but for the bank's fee.
-long long ChainAccount::take_unknown(const ChainPayment& payment)
+// A correction shows all that was paid on its original, too.
+bool ChainAccount::may_be_of(const ChainPayment& payment, size_t invoice) const
 {
-    const auto claim = source_.claims[payment.invoice];
-    if (payment.cents >= 0 || claim <= 0 || is_refund(source_.rows[payment.invoice]))
-        return 0;
-    const auto known = std::max(0LL, paid_until(ALWAYS) - std::min(0LL, asked_on(ALWAYS)));
-    const auto unknown = std::min(0LL, payment.cents + known);
-    bank_fees_ += std::max(0LL, -unknown - claim);
-    return unknown;
+    const auto asks_for_money
+        = [&](size_t place) { return source_.claims[place] > 0 && !is_refund(source_.rows[place]); };
+    return invoice == payment.invoice
+        || (payment.cents < 0 && asks_for_money(payment.invoice) && asks_for_money(invoice));
+}
+
+// A part of an invoice may be given back before the invoice is paid.
+bool ChainAccount::is_credit(long long cents) const
+{
+    const auto asked = asked_on(ALWAYS);
+    long long whole = 0;
+    for (const auto place : members_)
+        whole = std::max(whole, source_.claims[place]);
+    return asked != 0 && -cents <= whole - asked;
 }
 
 // One in another currency is worth what was open when it came. When it goes back, it takes that along.
@@ -103,7 +116,7 @@ long long ChainAccount::worth_of(const ChainPayment& payment) const
     if ((open < 0) == (payment.cents < 0))
         return open;
     const auto last = std::find_if(payments_.rbegin(), payments_.rend(),
-        [&](const ChainPayment& before) { return before.invoice == payment.invoice && before.cents > 0; });
+        [&](const ChainPayment& before) { return before.cents > 0 && may_be_of(payment, before.invoice); });
     return payment.cents > 0 || last == payments_.rend() ? 0 : -last->cents;
 }
 
@@ -155,14 +168,15 @@ long long ChainAccount::settle(std::vector<InvoiceWorth>& worths, long long laps
     sum.due -= lapsed > 0 ? lapsed : cash_discount(sum.due);
     const auto paid_of_lapsed = std::clamp(-sum.open(), 0LL, lapsed);
     sum.paid -= paid_of_lapsed;
-    give_back(worths, sum);
-    const auto place = asking();
     // Whoever let a payment go back that he never owed owes no fee for it either.
+    const auto place = asking();
     const bool is_cancelled = source_.chains.invoices[place].is_cancelled
         || source_.rows[place].variant == "CANCELLATION_INVOICE";
     auto& asks = worths[place];
     asks.bank_fees = is_cancelled ? 0 : bank_fees_;
-    asks.due = sum.due + asks.bank_fees;
+    sum.due += asks.bank_fees;
+    give_back(worths, sum);
+    asks.due = sum.due;
     asks.paid = sum.paid;
     return paid_of_lapsed;
 }

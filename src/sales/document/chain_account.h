@@ -39,7 +39,8 @@ private:
 
     std::string_view day_of(size_t place) const { return source_.chains.invoices[place].day; }
     void receive(ChainPayment payment);
-    long long take_unknown(const ChainPayment& payment);
+    bool may_be_of(const ChainPayment& payment, size_t invoice) const;
+    bool is_credit(long long cents) const;
     long long worth_of(const ChainPayment& payment) const;
     long long paid_until(std::string_view day) const;
     long long cash_discount(long long due) const;

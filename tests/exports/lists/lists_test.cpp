@@ -273,6 +273,22 @@ TEST_F(ListsTest, KeepTheirOrderWhoeverHasWorkedOnADocument)
     }
 }
 
+TEST_F(ListsTest, NameCustomersWithoutANumberAlikeInBothLists)
+{
+    parties::Customers customers(store_);
+    customers.upsert_customer({.customer_number = "K-1", .name = "Anna"});
+    for (const char* city : {"Kiel", "Bonn"}) {
+        const auto id = customers.upsert_customer({.name = "Meier", .city = city});
+        save(with(invoice(city, {{19, 100}}), {{"buyer", {{"name", "Meier"}, {"city", city}}}}));
+        const auto minimal = export_minimal_steuerberater(list_job()).path;
+        EXPECT_THAT(rows(minimal / "rechnungen.csv"),
+            testing::Contains(
+                testing::StartsWith(city + ("|" + std::string(city)) + "|2026-04-15|#" + id + "|")));
+        EXPECT_THAT(rows(minimal / "kunden.csv"),
+            testing::IsSupersetOf({HasSubstr("#" + id + "||Meier|||" + city), HasSubstr("K-1|K-1|Anna")}));
+    }
+}
+
 TEST_F(ListsTest, ListVendorsAndRefuseAFolderThatIsNone)
 {
     parties::Vendors(store_).upsert_vendor({.vendor_number = "L-1", .name = "Papier AG", .iban = "DE02"});

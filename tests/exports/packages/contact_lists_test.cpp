@@ -98,4 +98,17 @@ TEST_F(ContactLists, ChangeNothingWhenTheyAreImportedAgain)
         import(file, parties::ContactType::vendor, std::size(ODD_TEXTS) + 1);
 }
 
+TEST_F(ContactLists, GiveNobodyANumberWhoHasNone)
+{
+    parties::Customers(store_).upsert_customer({.name = "Ohne Nummer"});
+    auto work = job();
+    work.target = data_.scratch() / "listen";
+    const auto list = export_minimal_steuerberater(work, false).path / "kunden.csv";
+    const auto preview
+        = parties::ContactsImportService({&store_, [](auto*) {}}).build_preview({.file_path = list.string()});
+    const auto row = std::ranges::find(preview.rows, "Ohne Nummer", &parties::ContactImportRowPlan::name);
+    ASSERT_NE(row, preview.rows.end());
+    EXPECT_EQ(row->number, "");
+}
+
 }

@@ -52,6 +52,7 @@ TEST_F(PaymentLinks, BringADocumentNoMoreThanItLeavesOpen)
     };
     for (const auto& [amount, due, fits, why] : cases)
         EXPECT_EQ(problem(book(amount), std::abs(amount), AmountDue{due}).empty(), fits) << why;
+    EXPECT_THAT(problem(book(-63.5), 63.5, AmountDue{10000}), HasSubstr("Gebühr der Bank"));
 }
 
 TEST_F(PaymentLinks, SettleADocumentInAnotherCurrencyOnlyWithTheirWholeAmount)

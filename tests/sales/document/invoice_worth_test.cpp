@@ -260,6 +260,66 @@ TEST(InvoiceWorth, GrowingDownPaymentsCountOnce)
     }
 }
 
+TEST(InvoiceWorth, WhatGoesBackIsKnownOnWhicheverPaperOfTheChainItCame)
+{
+    Invoices books;
+    books.add("RE-1", 100);
+    books.pay("RE-1", 60, "2026-03-02");
+    books.add("KR-1", 110, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
+    books.pay("KR-1", 50, "2026-03-03");
+    books.pay("KR-1", -113.5, "2026-03-09");
+    EXPECT_EQ(books.worth("KR-1").open, 113.5) << "with the bank's fee";
+    books.add("ST-1", 110, "CANCELLATION_INVOICE", "KR-1");
+    EXPECT_EQ(books.worth().open, 0);
+}
+
+TEST(InvoiceWorth, TheBanksFeeIsSetOffAgainstACredit)
+{
+    Invoices books;
+    books.add("RE-1", 100);
+    books.pay("RE-1", 100, "2026-03-02");
+    books.pay("RE-1", -103.5, "2026-03-03");
+    books.pay("RE-1", 100, "2026-03-04");
+    books.add("GS-1", 30, "CREDIT_NOTE", "RE-1");
+    EXPECT_EQ(books.worth("RE-1").open, 0);
+    EXPECT_EQ(books.worth("GS-1").open, -26.5);
+}
+
+TEST(InvoiceWorth, APaymentInAnotherCurrencyGoesBackOnTheCorrection)
+{
+    Invoices books;
+    books.add("RE-1", 100);
+    books.received["RE-1"] = {{"2026-03-02", 93'00, true}};
+    books.add("KR-1", 110, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
+    books.received["KR-1"] = {{"2026-03-09", -93'00, true}};
+    EXPECT_EQ(books.worth("KR-1").open, 110);
+}
+
+TEST(InvoiceWorth, ACreditMayBePaidOutBeforeTheInvoiceIsPaid)
+{
+    for (const bool is_corrected : {false, true}) {
+        Invoices books;
+        books.add("RE-1", 100);
+        if (is_corrected)
+            books.add("KR-1", 60, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
+        else
+            books.add("GS-1", 40, "CREDIT_NOTE", "RE-1");
+        const auto* asks = is_corrected ? "KR-1" : "RE-1";
+        books.pay(asks, -40, "2026-03-05");
+        books.pay(asks, 100, "2026-03-09");
+        EXPECT_EQ(books.worth().open, 0) << asks;
+    }
+}
+
+TEST(InvoiceWorth, NobodyOwesWhatWentBackButNeverCameOfACancelledInvoice)
+{
+    Invoices books;
+    books.add("RE-1", 100);
+    books.pay("RE-1", -100);
+    books.add("ST-1", 100, "CANCELLATION_INVOICE", "RE-1");
+    EXPECT_EQ(books.worth().open, 0);
+}
+
 // A business that does one thing after the other at random, beside a ledger that only adds up what each paper
 // changes.
 class RandomBusiness {
@@ -271,7 +331,7 @@ public:
         void (RandomBusiness::*const deeds[])() = {&RandomBusiness::invoice, &RandomBusiness::ask_for_a_part,
             &RandomBusiness::finish, &RandomBusiness::credit, &RandomBusiness::correct,
             &RandomBusiness::cancel, &RandomBusiness::cancel, &RandomBusiness::write_anew,
-            &RandomBusiness::receive_money, &RandomBusiness::hand_over_one};
+            &RandomBusiness::receive_money, &RandomBusiness::give_back, &RandomBusiness::hand_over_one};
         (this->*deeds[below(std::size(deeds))])();
     }
     // To the tax adviser, once; what the books hold then.
@@ -390,6 +450,19 @@ private:
             paid += sum;
             story += fmt::format("\n{} received for {}", sum, invoice->number);
         }
+    }
+    // On a paper that shows money of the customer, or asks for some on his behalf.
+    void give_back()
+    {
+        const auto worths = read_invoice_worths(books.rows, books.received).invoices;
+        for (size_t place = below(papers_.size() + 1); place < papers_.size(); ++place)
+            if (const auto held = std::max(worths[place].paid, -worths[place].open()) / 100; held > 0) {
+                const auto sum = double(1 + below(held));
+                books.pay(papers_[place].number, -sum, fmt::format("2026-03-{:02}", 2 * papers_.size()));
+                paid -= sum;
+                story += fmt::format("\n{} given back for {}", sum, papers_[place].number);
+                return;
+            }
     }
     void hand_over_one()
     {
