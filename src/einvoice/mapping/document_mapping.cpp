@@ -198,7 +198,9 @@ std::string payment_terms(const Json& document, const std::string& due_date)
     };
     if (const auto reason = sales::nothing_to_pay(document); !reason.empty()) {
         const auto kind = sales::resolve_invoice_kind(document);
-        const auto own = trimmed_at(document, "texts.payment_text");
+        const auto date = parse_date(due_date);
+        const auto own = replace_all(
+            trimmed_at(document, "texts.payment_text"), "{due}", date ? to_german(*date) : std::string());
         const bool is_credit = kind.is_credit_note && kind.variant != "CANCELLATION_INVOICE";
         return is_credit && !own.empty() && !catalogue_of(own, "PAYMENT_DEFAULT") ? own : sentence(reason);
     }

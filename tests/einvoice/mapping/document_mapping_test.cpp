@@ -39,9 +39,9 @@ TEST(DocumentMapping, SaysAboutPaymentWhatTheLetterSays)
             "SEPA-Überweisung"},
         {[](Form& form) {
              form.invoice_variant = "CREDIT_NOTE";
-             form.text_payment = "Wir verrechnen den Betrag.";
+             form.text_payment = "Wir verrechnen den Betrag bis {due}.";
          },
-            "Wir verrechnen den Betrag.", "", "SEPA-Überweisung"},
+            "Wir verrechnen den Betrag bis 16.03.2026.", "", "SEPA-Überweisung"},
         {[](Form& form) { test::prepay(form, "500", "AR-1"); }, "Den Betrag schreiben wir Ihnen gut.", "",
             "SEPA-Überweisung"},
         {[](Form& form) { test::prepay(form, "142.80", "AR-1"); }, "Der Betrag ist vollständig bezahlt.", "",
