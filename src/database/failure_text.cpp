@@ -34,7 +34,8 @@ bool is_full_disk(const std::exception& error)
 {
     const auto* sqlite = dynamic_cast<const SQLite::Exception*>(&error);
     const auto* system = dynamic_cast<const std::system_error*>(&error);
-    return (sqlite && sqlite->getErrorCode() == SQLITE_FULL)
+    const int code = sqlite ? sqlite->getErrorCode() : SQLITE_OK;
+    return code == SQLITE_FULL || ((code == SQLITE_CANTOPEN || code == SQLITE_IOERR) && local_disk_is_full())
         || (system && system->code() == std::errc::no_space_on_device);
 }
 
@@ -42,17 +43,15 @@ std::string describe_failure(const std::exception& error)
 {
     if (const auto* of_system = dynamic_cast<const std::system_error*>(&error))
         return describe_system_error(*of_system);
+    if (is_full_disk(error))
+        return NO_SPACE;
     const auto* of_sqlite = dynamic_cast<const SQLite::Exception*>(&error);
     switch (of_sqlite ? of_sqlite->getErrorCode() : SQLITE_OK) {
     case SQLITE_BUSY:
     case SQLITE_LOCKED:
         return "Ein anderer Arbeitsplatz speichert gerade. Bitte versuchen Sie es gleich noch einmal.";
-    case SQLITE_FULL:
-        return NO_SPACE;
     case SQLITE_CANTOPEN:
     case SQLITE_IOERR:
-        if (local_disk_is_full())
-            return NO_SPACE;
         return get_active_context().shared_mode
             ? "Die Team-Datenbank ist nicht erreichbar. Bitte prüfen Sie die Verbindung."
             : "Die Datenbank ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";

@@ -60,7 +60,8 @@ SQLiteStore::SQLiteStore(std::filesystem::path db_path, StoreOptions options)
         return;
     std::error_code ignored;
     std::filesystem::create_directories(options_.snapshots_dir, ignored);
-    std::filesystem::create_directories(db_path_.parent_path());
+    if (!effective_shared_mode_) // in the place of a share that is gone it would keep it from coming back
+        std::filesystem::create_directories(db_path_.parent_path());
     ensure_schema(db_path_, effective_shared_mode_ ? Journal::shared : Journal::local);
 }
 

@@ -120,10 +120,10 @@ Held LockFile::state_of(const JsonFile& file) const
 {
     if (is_record(file))
         return is_owned(file.value) ? Held::yes : Held::no;
-    // With the network gone, the file seems to be missing like everything else.
-    std::error_code error;
-    const bool is_reachable = file.status != JsonFile::Status::unreadable
-        && std::filesystem::is_directory(path_.parent_path(), error);
+    // With the network gone, the file seems to be missing like the database that it is named after. Where a
+    // share was mounted, an empty folder stays.
+    const bool is_reachable
+        = file.status != JsonFile::Status::unreadable && is_file(path_.parent_path() / path_.stem());
     return is_reachable ? Held::no : Held::unknown;
 }
 

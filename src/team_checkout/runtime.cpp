@@ -253,7 +253,14 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::force_takeover_checkout(con
 
 std::optional<OpenCheckout> TeamCheckoutRuntimeService::find_open_checkout() const
 {
-    const auto context = resolve_runtime_context(*host_.multi_user_state());
+    auto context = resolve_runtime_context(*host_.multi_user_state());
+    if (!context.ok && !context.workspace_ready && !context.lock_info.empty())
+        try { // the program may have ended while it was replaced
+            find_open_changes(context);
+            context = resolve_runtime_context(*host_.multi_user_state());
+        } catch (const std::exception& error) {
+            LOG.warning("The working copy is not complete: {}", error.what());
+        }
     if (context.ok || !context.workspace_ready || context.lock_info.empty())
         return std::nullopt;
     const auto lock = context.lock_manager().get_lock_diagnostics(context.lock_info);

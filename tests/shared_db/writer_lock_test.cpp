@@ -16,6 +16,8 @@ using namespace std::chrono_literals;
 
 class WriterLock : public testing::Test {
 protected:
+    WriterLock() { test::write_text(db_path_, ""); }
+
     test::TemporaryAppData data_;
     const std::filesystem::path db_path_ = data_.scratch() / "orvedo.db";
     const std::filesystem::path lock_path_ = data_.scratch() / "orvedo.db.lock";
@@ -126,6 +128,9 @@ TEST_F(WriterLock, IsNotLostWithTheNetwork)
     EXPECT_EQ(anna_.refresh(), Held::unknown);
     EXPECT_FALSE(anna_.release());
     EXPECT_FALSE(std::filesystem::exists(data_.scratch())) << "it would keep the share from coming back";
+    std::filesystem::create_directory(data_.scratch()); // where the share was mounted
+    EXPECT_EQ(anna_.refresh(), Held::unknown);
+    std::filesystem::remove_all(data_.scratch());
     std::filesystem::rename(away, data_.scratch());
     EXPECT_EQ(anna_.refresh(), Held::yes);
 }

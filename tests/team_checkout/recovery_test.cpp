@@ -168,6 +168,19 @@ TEST_F(Recovery, GoesOnWithoutTheShareAlsoAfterANewStart)
     EXPECT_EQ(team.value_there("SELECT count(*) FROM customers"), 2);
 }
 
+TEST_F(Recovery, CompletesAWorkingCopyWithoutTheShareWhenItWasCutShort)
+{
+    team.there(ADD_CUSTOMER, {"K-1", "von dort"});
+    ASSERT_TRUE(checkout.acquire_checkout().ok);
+    const auto working_db = team.working_db();
+    team.context().state_service().change([](Json& state) { state["pid"] = NO_PROCESS; });
+    std::filesystem::remove(working_db); // as between the two steps that replace it
+    std::filesystem::remove_all(team.db_path.parent_path());
+    ASSERT_TRUE(checkout.find_open_checkout());
+    auto db = database::open_connection(working_db, database::Access::read);
+    EXPECT_EQ(database::query_value(db, "SELECT name FROM customers"), "von dort");
+}
+
 TEST_F(Recovery, CopiesOfOneDatabaseHaveWorkspacesOfTheirOwn)
 {
     start_with_a_change();

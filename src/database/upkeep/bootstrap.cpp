@@ -22,6 +22,7 @@ namespace fs = std::filesystem;
 
 const Logger LOG("startup_bootstrap");
 
+constexpr const char* REFUSED_MERGE = "legacy_project_to_appdata_v1.refused"; // in the migrations folder
 constexpr const char* SEED_FILES[] = {"firms.json", "kunden.json"};
 
 class Startup {
@@ -156,7 +157,16 @@ public:
         }
         if (!fs::exists(legacy_db_) || fs::equivalent(legacy_db_, db_path_))
             return;
-        const auto report = merge_legacy_database(legacy_db_, db_path_);
+        const auto refused = marker.parent_path() / REFUSED_MERGE;
+        Json report;
+        try {
+            report = merge_legacy_database(legacy_db_, db_path_);
+        } catch (...) {
+            if (!fs::exists(refused))
+                platform::write_file_atomic(refused, to_json_line({{"source", from_path(legacy_db_)}}));
+            throw;
+        }
+        fs::remove(refused);
         cleanup_dev_fingerprints(db_path_);
         platform::write_file_atomic(marker,
             to_json_line({{"done", true}, {"ts", local_now_iso()}, {"source", from_path(legacy_db_)},
@@ -259,6 +269,16 @@ void forget_merge_losses()
     auto marker = read_json_file(path).value;
     marker.erase("not_taken");
     platform::write_file_atomic(path, to_json_line(marker));
+}
+
+fs::path read_refused_merge()
+{
+    return to_path(text_at(read_json_file(get_migrations_dir() / REFUSED_MERGE).value, "source"));
+}
+
+void forget_refused_merge()
+{
+    platform::write_file_atomic(get_migrations_dir() / REFUSED_MERGE, to_json_line(Json::object()));
 }
 
 StartupActions bootstrap_appdata(const StartupOptions& options)

@@ -41,6 +41,11 @@ struct MergeLosses {
 MergeLosses read_merge_losses();
 void forget_merge_losses();
 
+// The database beside the program, when a start could not merge it with the user's own. Each start tries
+// anew, but the user must hear of it only once: empty when it is merged or he knows.
+std::filesystem::path read_refused_merge();
+void forget_refused_merge();
+
 // The database beside the program while the user has none of his own: the start could not take it over. Empty
 // otherwise.
 std::filesystem::path find_refused_first_database(const StartupOptions& options = {});

@@ -46,10 +46,15 @@ fs::path resolved(const fs::path& path)
     return expand_path(from_path(path));
 }
 
+// A folder in the place of a share that is gone would keep it from coming back, and look like a share without
+// locks: there, what it is to lie in must exist.
 bool try_create(const fs::path& folder)
 {
     std::error_code error;
-    fs::create_directories(folder, error);
+    if (is_inside(folder, get_appdata_root()))
+        fs::create_directories(folder, error);
+    else
+        fs::create_directory(folder, error);
     return !error;
 }
 

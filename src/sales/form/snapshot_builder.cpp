@@ -1,5 +1,6 @@
 #include "sales/form/snapshot_builder.h"
 
+#include "database/failure_text.h"
 #include "foundation/event_log.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -230,7 +231,7 @@ SnapshotBuild SnapshotService::build_snapshot_from_ui(
         return {build(doc_type, document_id), {}};
     } catch (const std::exception& error) {
         LOG.error("Snapshot konnte nicht erstellt werden: {}", error.what());
-        return {{}, fmt::format("Snapshot konnte nicht erstellt werden: {}", error.what())};
+        return {{}, "Snapshot konnte nicht erstellt werden: " + database::describe_failure(error)};
     }
 }
 

@@ -21,7 +21,8 @@ namespace {
 std::string open_claim(const SalesRepository& repository, const std::string& number)
 {
     const auto invoices = repository.list_invoices_for_archive_strict();
-    const auto received = read_money_received(database::SQLiteStore(repository.db_path()), invoices);
+    const database::SQLiteStore store(repository.db_path(), {.read_only = true});
+    const auto received = read_money_received(store, invoices);
     const auto claims = read_invoice_worths(invoices, received).invoices;
     for (size_t place = 0; place < invoices.size(); ++place)
         if (const auto open = claims[place].open(); invoices[place].id == number && open > 0)

@@ -28,6 +28,8 @@ public:
     virtual void generate_pdf() = 0;
     // Asks by itself whether to save, discard or stay.
     virtual void close_document() = 0;
+    // Asks nothing: the user has given it up, or it is stored in a database that he leaves.
+    virtual void drop_document() = 0;
     virtual void add_position() = 0;
     // The PDF language changed: texts that are still the defaults follow it.
     virtual void reload_default_texts() = 0;

@@ -12,6 +12,7 @@
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/letter_look.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
@@ -48,7 +49,7 @@ bool show_failure(AppContext& app, const std::exception& error, QWidget* window)
 {
     LOG.error("Statusänderung fehlgeschlagen: {}", error.what());
     if (notify_confirm("Fehler beim Speichern",
-            QString("Status konnte nicht gespeichert werden.\n\n") + error.what()
+            "Status konnte nicht gespeichert werden.\n\n" + reason_of(error)
                 + "\n\nBitte prüfen Sie die Log-Dateien für Details.",
             window, {NoticeKind::error, "Logs-Ordner öffnen", "Schließen"}))
         app.open_file(to_qt(get_logs_root()));

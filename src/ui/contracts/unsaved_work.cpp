@@ -3,7 +3,7 @@
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
-#include "ui/contracts/open_document.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/qt_text.h"
@@ -25,7 +25,12 @@ bool confirm_leaving_tabs(const AppContext& app, const QString& action_name, boo
 
 bool confirm_leaving_database(AppContext& app, const QString& action_name)
 {
-    return confirm_leaving_tabs(app, action_name, false) && app.confirm_discard_if_needed(action_name);
+    if (!confirm_leaving_tabs(app, action_name, false) || !app.confirm_discard_if_needed(action_name))
+        return false;
+    if (auto* editor = app.neighbour<DocumentEditorAccess>();
+        editor && editor->document().has_unsaved_changes())
+        editor->drop_document();
+    return true;
 }
 
 Answer ask_about_changes(const OpenDocument& document, const QString& action_name, QWidget* window)

@@ -17,7 +17,8 @@ public:
 
 // Asks those tabs, of the open document or all others. What is still being typed counts.
 bool confirm_leaving_tabs(const AppContext& app, const QString& action_name, bool of_document);
-// Before another database is bound or this one is replaced: all that is typed belongs to it.
+// Before another database is bound or this one is replaced, and before another user works on it: all that is
+// typed belongs to it. A document with changes that are given up is closed, so that nobody saves them later.
 bool confirm_leaving_database(AppContext& app, const QString& action_name);
 
 class OpenDocument;

@@ -6,6 +6,7 @@
 #include "ui/contracts/export_access.h"
 #include "ui/contracts/latest_read.h"
 #include "ui/dashboard/dashboard_figures.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -220,7 +221,7 @@ private:
                 status_->setText(done);
             },
             [this](const std::exception& error) {
-                status_->setText(QString("Vorschau nicht lesbar: ") + error.what());
+                status_->setText("Vorschau nicht lesbar: " + reason_of(error));
             });
     }
 

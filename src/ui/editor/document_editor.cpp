@@ -70,6 +70,12 @@ void DocumentEditor::close_document()
     close_open_document(document_);
 }
 
+void DocumentEditor::drop_document()
+{
+    if (document_.has_active_document())
+        document_.close();
+}
+
 void DocumentEditor::add_position()
 {
     if (document_.can_edit())

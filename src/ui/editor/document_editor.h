@@ -39,6 +39,7 @@ public:
     bool save() override;
     void generate_pdf() override;
     void close_document() override;
+    void drop_document() override;
     void add_position() override;
     void reload_default_texts() override;
     bool keep_for_next_start() override;

@@ -80,8 +80,9 @@ bool wants_other_number(ShownDocument& shown, const std::string& doc_type, const
 Answer ask_to_replace(ShownDocument& shown, const std::string& number, bool is_own)
 {
     return notify_question("Dokument überschreiben?",
-        "Ein Dokument mit der Nummer '" + to_qt(number)
-            + "' existiert bereits.\n\nWenn Sie fortfahren, wird der vorhandene Datensatz überschrieben.\n"
+        "Ein Dokument mit der Nummer '" + to_qt(number) + "' existiert bereits."
+            + (is_own ? "" : " Es ist ein anderes als das, das Sie hier bearbeiten.")
+            + "\n\nWenn Sie fortfahren, wird der vorhandene Datensatz überschrieben.\n"
               "Hinweis: Bereits erzeugte PDF/XML im Archiv/Export können dadurch ungültig werden.\n\n"
               "Ja = Überschreiben\nNein = Als neues Dokument speichern\nAbbrechen = Vorgang abbrechen",
         shown.window(), {.enter = is_own ? Answer::yes : Answer::no});

@@ -168,7 +168,7 @@ void TeamDesk::run_checkout(CheckoutAction action)
     // What is open was stored in the copy that has gone: saving it again would meet the team's document.
     if (auto* editor = app_.neighbour<DocumentEditorAccess>();
         done && editor && action == CheckoutAction::abort)
-        editor->close_document();
+        editor->drop_document();
 }
 
 bool TeamDesk::settle_conflicts()
@@ -190,7 +190,7 @@ bool TeamDesk::settle_conflicts()
         // What is open may be the version that was not chosen.
         if (auto* editor = app_.neighbour<DocumentEditorAccess>();
             editor && std::ranges::find(*sides, team_checkout::Side::team) != sides->end())
-            editor->close_document();
+            editor->drop_document();
         return true;
     } catch (const std::exception& error) {
         notify_warning(CHECKOUT_TITLE, to_qt(database::describe_failure(error)), &app_);
@@ -438,6 +438,8 @@ bool TeamDesk::ask_for_login()
             const auto answer = ask_share_with_progress(&app_, "Anmeldung wird geprüft …",
                 [session = session_, name = from_qt(username), password = from_qt(password),
                     checkout = current_operating_mode(*mode()) == TEAM_CHECKOUT_MODE ? checkout_ : nullptr] {
+                    if (session->is_offline() && !checkout->find_open_checkout())
+                        session->open(); // the firm is within reach again
                     auto checked = session->log_in(name, password);
                     if (checked.ok && checkout)
                         session->is_offline() ? checkout->continue_offline() : checkout->refresh();
@@ -733,7 +735,11 @@ void TeamDesk::open_assistant(QWidget* parent, AssistantStart start)
     if (const auto reason = refuse_mode_change(); !reason.isEmpty())
         return notify_warning(CHECKOUT_TITLE, reason, parent);
     if (confirm_leaving_database(app_, "Datenbank wechseln"))
-        open_start_assistant(parent, start, [this] { control_.on_runtime_assistant_completed(); });
+        open_start_assistant(parent, start, [this] {
+            if (auto* editor = app_.neighbour<DocumentEditorAccess>())
+                editor->drop_document(); // the next database would take it for one that was never saved
+            control_.on_runtime_assistant_completed();
+        });
 }
 
 QString TeamDesk::open_preparation(QWidget* parent, const QString& path, const std::string& mode)

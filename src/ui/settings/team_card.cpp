@@ -5,6 +5,7 @@
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/mode/mode_access.h"
 #include "ui/contracts/unsaved_work.h"
 #include "ui/settings/checkout_panel.h"
@@ -301,6 +302,8 @@ QString TeamCard::store()
         throw std::runtime_error(from_qt(reason));
     if (!confirm_leaving_database(app_, "Datenbank wechseln"))
         throw std::runtime_error("Die Umstellung wurde abgebrochen.");
+    if (auto* editor = app_.neighbour<DocumentEditorAccess>())
+        editor->drop_document(); // the next database would take it for one that was never saved
     SettingsStore store(get_config_path());
     store.set_shared_db_settings(settings.enabled, settings.db_path, settings.stale_minutes, settings.mode);
     store.set_setting(last_path_setting(settings.mode), settings.db_path);

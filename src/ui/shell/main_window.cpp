@@ -287,12 +287,13 @@ bool App::ensure_shared_db_write_allowed(const QString& action_label, QWidget* p
     auto* actions = parts_->mode.actions();
     if (actions)
         actions->look_now();
+    parent = parent ? parent : this;
+    parts_->mode.open_for_writing(parent);
     const auto refusal = refuse_write(*parts_->mode.backends().mode(), from_qt(action_label));
     if (!refusal)
         return true;
     const auto title = to_qt(refusal->title);
     const auto text = to_qt(refusal->text);
-    parent = parent ? parent : this;
     if (!actions || !refusal->way_out) {
         notify_warning(title, text, parent);
         return false;

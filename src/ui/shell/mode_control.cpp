@@ -6,6 +6,7 @@
 #include "foundation/text.h"
 #include "ui/contracts/mode/team_access.h"
 #include "ui/widgets/dialogs/notify_choice.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -53,6 +54,22 @@ void ModeControl::reconnect()
     backends_.reconnect();
     emit rebound();
     update_context();
+}
+
+void ModeControl::open_for_writing(QWidget* window)
+{
+    const auto now = mode();
+    if (now->local_db_read_only.empty() && (now->repository_problem.empty() || !now->shared_db_answers))
+        return;
+    try {
+        run_with_progress(window, "Die Datenbank wird geöffnet …", [this] { backends_.reconnect(); });
+    } catch (const std::exception& error) {
+        LOG.warning("Datenbank nicht geöffnet: {}", error.what());
+    }
+    QTimer::singleShot(0, this, guarded("mode_control.opened", [this] {
+        emit rebound();
+        update_context();
+    }));
 }
 
 void ModeControl::log_out()

@@ -35,6 +35,10 @@ public:
     // After login, logout or a change of the writer lock: new stores with the new rights.
     void reconnect() override;
 
+    // Opens a database anew that could only be read, or not at all: by now the disk may have room, or the
+    // share be back. Who is about to save goes on with what he shows; the lists are read anew afterwards.
+    void open_for_writing(QWidget* window);
+
     void apply_shared_db_runtime_settings(Done done) override;
     // When the shared database wants to know who works on it.
     void start_login();

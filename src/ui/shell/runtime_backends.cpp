@@ -216,7 +216,11 @@ void RuntimeBackends::open_stores(const RuntimeDatabase& database)
         sales::settle_copies(*sales_repo);
     }
     const auto problem = storage_problem(*sales_repo);
-    change([&](RuntimeMode& changed) { changed.repository_problem = problem; });
+    change([&](RuntimeMode& changed) {
+        changed.repository_problem = problem;
+        changed.local_db_read_only
+            = current_operating_mode(changed) == LOCAL_SINGLE && database.read_only ? database.reason : "";
+    });
     {
         const std::lock_guard lock(mutex_);
         database_ = database;

@@ -43,9 +43,8 @@ void tell_unusable_database(QWidget* window, ModeControl& mode, StartupCheck& ch
         notify_warning("Datenbank nur lesbar",
             "Ihre Dokumente können angesehen, aber nicht geändert werden.\n\nDatei: "
                 + to_qt(database.db_path) + "\nGrund: " + to_qt(database.reason)
-                + "\n\nBitte schließen Sie andere Programme, die die Datei benutzen, prüfen Sie "
-                  "Schreibrechte und "
-                  "freien Platz, und starten Sie Orvedo neu.",
+                + "\n\nBitte schließen Sie andere Programme, die die Datei benutzen, und prüfen Sie "
+                  "Schreibrechte und freien Platz. Danach lässt sich wieder speichern.",
             window);
     else if (!is_usable)
         notify_error("Datenbank",
@@ -113,6 +112,22 @@ void tell_merge_losses(QWidget* window)
             + "\n\nDie ältere Datenbank ist unverändert:\n" + to_qt(source),
         window);
     database::forget_merge_losses();
+}
+
+void tell_refused_merge(QWidget* window)
+{
+    const auto older = database::read_refused_merge();
+    if (older.empty())
+        return;
+    notify_warning("Ältere Datenbank",
+        "Die Datenbank der früheren Installation konnte nicht übernommen werden. Vermutlich ist sie "
+        "beschädigt, oder der Platz auf dem Datenträger reicht nicht.\n\nDatei: "
+            + to_qt(older)
+            + "\n\nIhre jetzigen Daten betrifft das nicht, und Sie können weiterarbeiten. Haben Sie eine "
+              "Sicherung der älteren Datenbank, legen Sie sie an deren Stelle: Orvedo versucht es bei jedem "
+              "Start erneut.",
+        window);
+    database::forget_refused_merge();
 }
 
 void tell_conflicts(QWidget* window, RuntimeBackends& backends)
@@ -212,6 +227,7 @@ bool ask_startup_questions(QWidget* window, ModeControl& mode, StartupCheck& che
         [&] { tell_failed_restore(window); },
         [&] { tell_unusable_database(window, mode, check); },
         [&] { tell_merge_losses(window); },
+        [&] { tell_refused_merge(window); },
         [&] { offer_lost_data(window, mode); },
         [&] { tell_conflicts(window, mode.backends()); },
         [&] { mode.show_startup_block(window, open_folder); },

@@ -13,6 +13,8 @@ namespace orvedo::ui {
 namespace {
 
 constexpr const char* ONLY_READING = "Sie können lesen. Ihre Rolle erlaubt keine Änderungen.";
+constexpr const char* UNREACHABLE
+    = "Die Team-Datenbank ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
 
 struct Holder {
     std::string name; // "anna an BUERO-2"
@@ -69,7 +71,8 @@ std::string checkout_sentence(const RuntimeMode& mode)
     const auto& summary = mode.team_checkout_summary;
     const auto phase = summary.checkout_phase;
     if (phase == context_pending)
-        return "Der Checkout wird gerade vorbereitet. Bitte warten Sie einen Moment.";
+        return mode.shared_db_answers ? "Der Checkout wird gerade vorbereitet. Bitte warten Sie einen Moment."
+                                      : UNREACHABLE;
     const bool is_unfinished
         = may_resume_checkout(mode) || phase == recovery_required || phase == commit_partial_pending;
     if (is_unfinished && !shared_db::meets_role(mode.auth.role, "editor"))
@@ -84,7 +87,7 @@ std::string checkout_sentence(const RuntimeMode& mode)
     if (summary.lock_owned)
         return own_checkout_sentence(summary, mode.shared_db_answers);
     if (!mode.shared_db_answers)
-        return "Die Team-Datenbank ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
+        return UNREACHABLE;
     if (summary.lock_exists)
         return foreign_checkout_sentence(summary, shared_db::meets_role(mode.auth.role, "admin"));
     return shared_db::meets_role(mode.auth.role, "editor")
@@ -140,7 +143,7 @@ std::string team_sentence(const RuntimeMode& mode)
 {
     if (is_startup_blocked(mode))
         return "Die Team-Datenbank war beim Start nicht erreichbar. Bitte prüfen Sie die Verbindung und "
-               "versuchen Sie es erneut.";
+               "klicken Sie dann oben auf „Shared-Live“.";
     const bool checkout = current_operating_mode(mode) == TEAM_CHECKOUT_MODE;
     if (!mode.shared_db_enabled)
         return checkout ? "Für den Checkout fehlt die Team-Datenbank. Bitte wählen Sie sie in den "

@@ -42,6 +42,12 @@ std::optional<WriteRefusal> refuse_write(const RuntimeMode& state, const std::st
             paragraphs({label + " ist blockiert, weil eine Sicherung auf ihre Wiederherstellung wartet.",
                 "Sie ersetzt beim nächsten Start die Datenbank. Bitte starten Sie das Programm neu."}),
             {}};
+    if (!state.local_db_read_only.empty())
+        return WriteRefusal{"Datenbank nur lesbar",
+            paragraphs({label + " ist gerade nicht möglich.", "Grund: " + state.local_db_read_only,
+                "Bitte schließen Sie andere Programme, die die Datenbank benutzen, und prüfen Sie "
+                "Schreibrechte und freien Platz. Ihre Eingaben bleiben hier."}),
+            {}};
     const bool checkout = current_operating_mode(state) == TEAM_CHECKOUT_MODE;
     const auto refused = [&](const char* title) {
         return WriteRefusal{

@@ -221,6 +221,23 @@ TEST_F(Startup, MakesNoEmptyDatabaseInPlaceOfADamagedOne)
     EXPECT_TRUE(offers_in(get_db_path()).empty());
 }
 
+TEST_F(Startup, TellsOnceThatADamagedOlderDatabaseIsNotMergedAndTriesOn)
+{
+    bootstrap_appdata(options_);
+    add_offer(get_db_path(), "A-1", "Kunde");
+    const auto legacy = *options_.project_root / "data" / "sqlite" / "orvedo.db";
+    test::write_text(legacy, "no database");
+    EXPECT_ANY_THROW(bootstrap_appdata(options_));
+    EXPECT_EQ(read_refused_merge(), legacy);
+    forget_refused_merge();
+    EXPECT_ANY_THROW(bootstrap_appdata(options_));
+    EXPECT_TRUE(read_refused_merge().empty());
+
+    std::filesystem::rename(new_database("backup.db", "A-2"), legacy);
+    bootstrap_appdata(options_);
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("A-1", "A-2"));
+}
+
 TEST_F(Startup, ReportsADamagedDatabaseAndLeavesItAlone)
 {
     const std::string damaged(5000, 'x');

@@ -55,6 +55,11 @@ TEST_F(ModePathsTest, TheBindingInForceWins)
     EXPECT_EQ(get_artifact_db_path(), database);
     EXPECT_EQ(get_artifacts_root(), app_data.scratch() / "artifacts");
     EXPECT_EQ(get_document_attachments_root(), app_data.scratch() / "document_attachments");
+
+    std::filesystem::remove_all(app_data.scratch());
+    get_artifacts_root();
+    get_document_attachments_root();
+    EXPECT_FALSE(std::filesystem::exists(app_data.scratch())) << "it would keep a share from coming back";
 }
 
 TEST_F(ModePathsTest, AForeignDatabaseIdCannotLeadOutOfTheCheckoutFolder)

@@ -1,5 +1,6 @@
 #include "sales/steps/change_status.h"
 
+#include "database/connection.h"
 #include "foundation/json_access.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/steps/status_questions.h"
@@ -97,6 +98,18 @@ TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
     EXPECT_THAT(question(cancellation), StartsWith("„Final“ lässt sich"));
     EXPECT_EQ(issue("ST-2"), "");
     EXPECT_EQ(question(invoice, "ARCHIVED"), "") << "nothing is owed";
+}
+
+TEST_F(ChangeStatusTest, AsksWithoutTouchingASharedDatabase)
+{
+    const auto invoice = save("RE-1", "FINAL");
+    const auto journal_mode = [&](const char* statement) {
+        auto db = database::open_connection(repository_.db_path(), database::Access::write);
+        return database::query_value(db, statement);
+    };
+    journal_mode("PRAGMA journal_mode=DELETE"); // as on every share
+    EXPECT_NE(question(invoice, "ARCHIVED"), "");
+    EXPECT_EQ(journal_mode("PRAGMA journal_mode"), "delete");
 }
 
 TEST_F(ChangeStatusTest, AsksBeforeACancellationLeavesSomethingBehind)

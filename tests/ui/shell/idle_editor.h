@@ -30,6 +30,7 @@ public:
     bool save() override { return false; }
     void generate_pdf() override { }
     void close_document() override { }
+    void drop_document() override { }
     void add_position() override { }
     void reload_default_texts() override { }
     bool keep_for_next_start() override { return false; }

@@ -8,6 +8,7 @@
 #include "foundation/paths.h"
 #include "ui/contracts/mode/shared_services.h"
 #include "ui/contracts/startup_consumer.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/shell/keys.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
@@ -42,6 +43,7 @@ public:
     bool open_snapshot(const Json&) override { return true; }
     void generate_pdf() override { ++pdfs; }
     void close_document() override { is_open = false; }
+    void drop_document() override { is_open = unsaved = false; }
     void reload_default_texts() override { ++text_loads; }
     bool keep_for_next_start() override { return is_kept = true; }
 
@@ -137,6 +139,15 @@ TEST_F(MainWindow, StartsWithTenTabsOnTheLocalDatabase)
     EXPECT_TRUE(window_->ensure_startup_warmup());
     EXPECT_TRUE(window_->ensure_shared_db_write_allowed("Speichern", nullptr));
     EXPECT_EQ(child<QPushButton>(*window_, "shared_db_status_label")->text(), "Lokal");
+}
+
+TEST_F(MainWindow, WritesAgainAsSoonAsTheDatabaseCanBeWritten)
+{
+    open();
+    window_->mode_control().backends().change(
+        [](RuntimeMode& mode) { mode.local_db_read_only = "Kein Platz"; }); // at the start
+    EXPECT_FALSE(window_->may_write());
+    EXPECT_TRUE(window_->ensure_shared_db_write_allowed("Speichern", nullptr));
 }
 
 TEST_F(MainWindow, SurvivesATabThatCannotBeBuilt)
@@ -260,7 +271,10 @@ TEST_F(MainWindow, AsksBeforeUnsavedWorkIsLost)
     answer("message_cancel");
     EXPECT_FALSE(window_->close());
     EXPECT_TRUE(window_->isVisible());
+
     answer("message_no");
+    EXPECT_TRUE(confirm_leaving_database(*window_, "Abmelden"));
+    EXPECT_FALSE(editor().is_open) << "the next user would find it, and save it";
     EXPECT_TRUE(window_->close());
 }
 

@@ -192,6 +192,9 @@ TEST(WriteGuard, RefusesWithItsReason)
     checkout.team_checkout_summary = ready_checkout();
     auto blocked_checkout = checkout;
     blocked_checkout.team_checkout_summary.checkout_phase = CheckoutPhase::recovery_required;
+    auto away = checkout;
+    away.team_checkout_summary.checkout_phase = CheckoutPhase::context_pending;
+    away.shared_db_answers = false;
     auto gone = writer;
     gone.shared_db_answers = false;
 
@@ -213,6 +216,7 @@ TEST(WriteGuard, RefusesWithItsReason)
             "war beim Start nicht erreichbar"},
         {gone, "Team-Datenbank nicht erreichbar", "Ihre Eingaben bleiben hier"},
         {blocked_checkout, "Team Checkout", "Mit „Recovery öffnen“ geht es weiter."},
+        {away, "Team Checkout", "nicht erreichbar"},
         {load(TEAM_CHECKOUT_MODE), "Team Checkout", "Sie sind nicht angemeldet."},
     };
     for (const auto& each : cases) {

@@ -31,6 +31,7 @@ struct RuntimeMode : database::MultiUserState {
     SharedDbSettings settings; // what was asked for, which need not be what is in force
     // Why the documents of the shared database cannot be stored at the moment; empty while they can.
     std::string repository_problem;
+    std::string local_db_read_only; // why this workstation's own database can only be read
 };
 
 // What the loader must ask of the outside world.

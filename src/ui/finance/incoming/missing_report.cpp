@@ -3,6 +3,7 @@
 #include "finance/incoming/missing_receipts.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
@@ -155,7 +156,7 @@ void MissingReport::reload()
         },
         // An empty list would look like full coverage.
         [this](const std::exception& error) {
-            problem_->setText(QString("Die Daten konnten nicht gelesen werden: ") + error.what());
+            problem_->setText("Die Daten konnten nicht gelesen werden: " + reason_of(error));
             problem_->show();
         });
 }

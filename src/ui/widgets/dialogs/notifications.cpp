@@ -17,6 +17,7 @@
 #include <QScreen>
 #include <QScrollArea>
 #include <QTimer>
+#include <QWindow>
 #include <algorithm>
 
 namespace orvedo::ui {
@@ -295,9 +296,7 @@ void toast(const QString& message, NoticeKind kind, QWidget* parent, int duratio
         return;
     recover_visibility(root);
 
-    // It lies over the header, whose buttons stay in reach.
-    auto* window = named(
-        new QWidget(root, Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowTransparentForInput), "toast");
+    auto* window = named(new QWidget(root, Qt::ToolTip | Qt::FramelessWindowHint), "toast");
     window->setAttribute(Qt::WA_TranslucentBackground);
     window->setAttribute(Qt::WA_ShowWithoutActivating);
     auto* frame = new QFrame;
@@ -319,6 +318,9 @@ void toast(const QString& message, NoticeKind kind, QWidget* parent, int duratio
             top = std::max(top, earlier->geometry().bottom() - corner.y() + GAP);
     window->move(corner + QPoint(std::max(0, root->width() - window->width() - TOAST_INSET), top));
     window->show();
+    // It lies over the header, whose buttons stay in reach. X11 forgets what was asked before the window
+    // showed.
+    window->windowHandle()->setFlag(Qt::WindowTransparentForInput);
     const int shown_ms = std::max(SHORTEST_TOAST_MS, duration_ms);
     const char* name = look_of(kind).name;
     log_window_event("TOAST_OPEN", {{"kind", name}, {"plain", false}, {"duration_ms", shown_ms}}, root);
