@@ -10,16 +10,31 @@
 #include <fmt/format.h>
 #include <hpdf.h>
 #include <stdexcept>
+#include <unicode/ucnv.h>
 
 namespace orvedo::pdf {
 
 namespace {
 
-constexpr const char* FONTS[] = {"Lato-Regular.ttf", "Lato-Bold.ttf"};
+constexpr const char* ENCODING = "WinAnsiEncoding";
+constexpr const char* FONTS[] = {"Helvetica", "Helvetica-Bold", "Helvetica-Oblique"};
+constexpr const char* FONT_FILES[] = {"Lato-Regular.ttf", "Lato-Bold.ttf", "Lato-Regular.ttf"};
+constexpr char UNKNOWN_LETTER = '\x1a';
 
 void on_error(HPDF_STATUS error, HPDF_STATUS detail, void*)
 {
     throw std::runtime_error(fmt::format("drawing error {:#x} ({})", error, detail));
+}
+
+// For the standard fonts, which know the letters of Western Europe only.
+std::string to_windows_1252(const std::string& text)
+{
+    UErrorCode status = U_ZERO_ERROR;
+    std::string result(text.size() + 1, '\0');
+    const auto length = ucnv_convert("windows-1252", "UTF-8", result.data(),
+        static_cast<int32_t>(result.size()), text.data(), static_cast<int32_t>(text.size()), &status);
+    result.resize(U_SUCCESS(status) ? length : 0);
+    return result;
 }
 
 }
@@ -42,10 +57,6 @@ DrawingCanvas::DrawingCanvas() : document_(HPDF_New(on_error, nullptr), HPDF_Fre
         throw std::runtime_error("no memory for drawing");
     HPDF_SetCompressionMode(document_.get(), HPDF_COMP_ALL);
     HPDF_UseUTFEncodings(document_.get());
-    // The standard fonts know the letters of Western Europe only.
-    for (const auto* name : FONTS)
-        fonts_.push_back(HPDF_LoadTTFontFromFile(
-            document_.get(), from_path(get_resource_path("fonts") / name).c_str(), HPDF_TRUE));
 }
 
 void DrawingCanvas::add_page()
@@ -54,18 +65,28 @@ void DrawingCanvas::add_page()
     HPDF_Page_SetSize(page_, HPDF_PAGE_SIZE_A4, HPDF_PAGE_PORTRAIT);
 }
 
-void DrawingCanvas::select(const TextStyle& style) const
+std::string DrawingCanvas::select(const TextStyle& style, const std::string& text) const
 {
-    const auto* name = fonts_[static_cast<int>(style.face)];
+    const auto face = static_cast<size_t>(style.face);
+    auto letters = to_windows_1252(text);
+    if (letters.find(UNKNOWN_LETTER) == std::string::npos) {
+        HPDF_Page_SetFontAndSize(page_, HPDF_GetFont(document_.get(), FONTS[face], ENCODING), style.size);
+        return letters;
+    }
+    auto& name = loaded_fonts_[face];
+    if (!name)
+        name = HPDF_LoadTTFontFromFile(
+            document_.get(), from_path(get_resource_path("fonts") / FONT_FILES[face]).c_str(), HPDF_TRUE);
     HPDF_Page_SetFontAndSize(page_, HPDF_GetFont(document_.get(), name, "UTF-8"), style.size);
+    return text;
 }
 
 void DrawingCanvas::text(float x, float y, const std::string& text, const TextStyle& style)
 {
-    select(style);
+    const auto letters = select(style, text);
     HPDF_Page_SetRGBFill(page_, style.ink.red, style.ink.green, style.ink.blue);
     HPDF_Page_BeginText(page_);
-    HPDF_Page_TextOut(page_, x, HEIGHT - y, text.c_str());
+    HPDF_Page_TextOut(page_, x, HEIGHT - y, letters.c_str());
     HPDF_Page_EndText(page_);
 }
 
@@ -120,8 +141,8 @@ bool DrawingCanvas::picture(const std::filesystem::path& file, float x, float y,
 
 float DrawingCanvas::width_of(const std::string& text, const TextStyle& style) const
 {
-    select(style);
-    return HPDF_Page_TextWidth(page_, text.c_str());
+    const auto letters = select(style, text);
+    return HPDF_Page_TextWidth(page_, letters.c_str());
 }
 
 std::vector<std::string> DrawingCanvas::lines_of(

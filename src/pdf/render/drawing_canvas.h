@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -11,7 +12,7 @@ struct _HPDF_Dict_Rec;
 
 namespace orvedo::pdf {
 
-enum class Face { regular, bold };
+enum class Face { regular, bold, oblique };
 
 struct Ink {
     float red = 0.0F;
@@ -53,11 +54,12 @@ public:
     void save(const std::filesystem::path& output);
 
 private:
-    void select(const TextStyle& style) const;
+    // Chooses a font that has these letters, and answers them as it wants them.
+    std::string select(const TextStyle& style, const std::string& text) const;
 
     std::unique_ptr<_HPDF_Doc_Rec, void (*)(_HPDF_Doc_Rec*)> document_;
-    std::vector<const char*> fonts_; // by face
     _HPDF_Dict_Rec* page_ = nullptr;
+    mutable std::array<const char*, 3> loaded_fonts_ = {}; // by face, for letters that the usual ones lack
 };
 
 }

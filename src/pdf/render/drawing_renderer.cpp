@@ -335,7 +335,8 @@ private:
         if (y_ > LINE)
             turn_page();
         canvas_.line(MARGIN, LINE, RIGHT, LINE, 1, accent_);
-        canvas_.text_centred(DrawingCanvas::WIDTH / 2, LINE + 10, document_.legal_note, SMALL_GREY);
+        canvas_.text_centred(
+            DrawingCanvas::WIDTH / 2, LINE + 10, document_.legal_note, {Face::oblique, 8.0F, 10.0F, GREY});
     }
 
     const DrawnDocument& document_;
