@@ -15,10 +15,11 @@ namespace {
 
 constexpr std::string_view CORRECTING[] = {"CANCELLATION_INVOICE", "CORRECTION_INVOICE", "CREDIT_NOTE"};
 
-// What it gives to an invoice of that kind; a blank form without one.
-EditorForm given_by(const Json& named, const std::string& variant)
+// What it gives to an invoice of that kind. Without one only the proposed day is given.
+EditorForm given_by(const Json& named, const std::string& variant, const std::string& proposed_day)
 {
     EditorForm given;
+    given.service_date = proposed_day;
     if (named.is_null())
         return given;
     const auto load = load_form(named);
@@ -56,23 +57,22 @@ bool corrects_another(const EditorForm& form)
 
 void follow_named(EditorForm& form, const NamedInvoices& named, bool is_small_business_today)
 {
-    const auto former = given_by(named.former, named.former_variant);
-    const auto now = given_by(named.now, form.invoice_variant);
+    const auto former = given_by(named.former, named.former_variant, named.proposed_day);
+    const auto now = given_by(named.now, form.invoice_variant, named.proposed_day);
     const auto follow = [&](auto member) {
         if ((form.*member).empty() || form.*member == former.*member)
             form.*member = now.*member;
     };
     follow(&EditorForm::invoice_preceding_date);
     follow(&EditorForm::prepay_rows);
-    if (service(form) == service(EditorForm()) || service(form) == service(former))
+    const bool is_corrected = now.small_business.has_value();
+    if (service(form) == service(former) || (is_corrected && service(form) == service(EditorForm())))
         for (const auto member :
             {&EditorForm::service_date, &EditorForm::service_period_end, &EditorForm::del_date})
             form.*member = now.*member;
 
-    const bool was_small_business = form.small_business.value_or(is_small_business_today);
-    form.small_business = now.small_business;
-    change_tax_status(form, was_small_business, now.small_business.value_or(is_small_business_today));
-    if (!now.small_business)
+    take_tax_status(form, now.small_business, is_small_business_today);
+    if (!is_corrected)
         return;
     const bool cancels = form.invoice_variant == "CANCELLATION_INVOICE";
     take_taxes(form, now, cancels ? TaxesOf::all : TaxesOf::untaxed);

@@ -12,6 +12,7 @@ struct NamedInvoices {
     Json former;
     std::string former_variant; // of the form, when it named that one
     Json now;
+    std::string proposed_day; // of the service, as long as none is corrected
 };
 void follow_named(EditorForm& form, const NamedInvoices& named, bool is_small_business_today);
 

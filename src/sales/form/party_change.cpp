@@ -10,6 +10,7 @@
 #include "sales/form/present_parties.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace orvedo::sales {
 
@@ -234,6 +235,13 @@ void change_tax_status(EditorForm& form, bool was_small_business, bool is_small_
             if (number_at(item, "tax_rate") == 0.0)
                 for (const auto* key : {"tax_rate", "tax_category_code"})
                     item.erase(key);
+}
+
+void take_tax_status(EditorForm& form, std::optional<bool> of_corrected, bool is_small_business_today)
+{
+    const auto before = std::exchange(form.small_business, of_corrected);
+    change_tax_status(
+        form, before.value_or(is_small_business_today), of_corrected.value_or(is_small_business_today));
 }
 
 }

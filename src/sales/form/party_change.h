@@ -4,6 +4,8 @@
 #include "sales/form/form_fields.h"
 #include "sales/form/party_forms.h"
 
+#include <optional>
+
 // What becomes of the rest of a document when another customer or company gets it. Each value has an owner
 // and stays with him; terms and discounts, which have none, go along.
 namespace orvedo::sales {
@@ -46,5 +48,7 @@ enum class TaxesOf { all, untaxed };
 void take_taxes(EditorForm& form, const EditorForm& from, TaxesOf which);
 // A small business charges no tax. What it left without has no rate now: the user has to say which.
 void change_tax_status(EditorForm& form, bool was_small_business, bool is_small_business);
+// That of the invoice which the document corrects. Without one it is the company's of today.
+void take_tax_status(EditorForm& form, std::optional<bool> of_corrected, bool is_small_business_today);
 
 }

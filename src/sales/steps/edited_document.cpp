@@ -45,6 +45,7 @@ void EditedDocument::start(EditorForm form, EditorState state)
     form_ = std::move(form);
     state_ = std::move(state);
     named_invoice_ = named_invoice();
+    proposed_day_ = form_.service_date == form_.doc_date ? form_.doc_date : std::string();
     former_parties_ = {};
     former_type_.reset();
 }
@@ -90,7 +91,7 @@ bool EditedDocument::follow_named_invoice(const SalesRepository& repository, con
     const auto find = [&](const NamedInvoice& named) {
         return named.number.empty() ? Json() : find_issued_invoice(repository, named.number).value_or(Json());
     };
-    const NamedInvoices named{find(named_invoice_), named_invoice_.variant, find(now)};
+    const NamedInvoices named{find(named_invoice_), named_invoice_.variant, find(now), proposed_day_};
     // One that isn't issued yet is looked for again.
     named_invoice_ = named.now.is_null() ? NamedInvoice() : now;
     const auto before = form_;
@@ -115,13 +116,15 @@ void EditedDocument::change_type(
         return;
     if (former_type_ && former_type_->form.current_doc_type == doc_type)
         return change_type_back(parties);
+    const bool has_typed = state_.dirty;
     if (!former_type_)
-        former_type_ = FormerType{form_, parties, state_.dirty, {}};
+        former_type_ = FormerType{form_, parties, has_typed, is_issued(), {}};
     forget_stored_version(); // that one has the former type
+    state_.dirty = has_typed || !former_type_->is_issued;
     if (!form_.edit_mode)
         form_.doc_number.clear();
     form_.status = DocumentStatus::DRAFT;
-    form_.small_business.reset();
+    take_tax_status(form_, {}, parties.company.small_business);
     drop_other_payments(doc_type);
     form_.current_doc_type = doc_type;
     apply_text_policy(form_, texts, use_default_texts);
@@ -140,7 +143,14 @@ bool EditedDocument::drop_other_payments(const std::string& doc_type)
 
 void EditedDocument::change_type_back(const PartyForms& parties)
 {
-    const auto [former, former_parties, was_dirty, begun] = *std::exchange(former_type_, std::nullopt);
+    const auto [former, former_parties, was_dirty, was_issued, begun]
+        = *std::exchange(former_type_, std::nullopt);
+    if (was_issued && !state_.dirty) {
+        form_ = former;
+        parties_ = former_parties;
+        state_.dirty = was_dirty;
+        return;
+    }
     const auto take_back = [&](auto member) {
         if (form_.*member == begun.*member)
             form_.*member = former.*member;
@@ -151,12 +161,18 @@ void EditedDocument::change_type_back(const PartyForms& parties)
         && (former.current_doc_type == DocumentType::OFFER
             || !is_taken_from_customer(former_parties, parties)))
         form_.prepay_rows = former.prepay_rows;
-    for (const auto member : {&EditorForm::current_doc_type, &EditorForm::current_doc_id,
-             &EditorForm::last_saved_snapshot_id, &EditorForm::last_saved_doc_number, &EditorForm::doc_number,
-             &EditorForm::proposed_number, &EditorForm::status})
+    form_.current_doc_type = former.current_doc_type;
+    if (was_issued) // it takes nothing that was typed since: this one stays a draft
+        return;
+    for (const auto member :
+        {&EditorForm::current_doc_id, &EditorForm::last_saved_snapshot_id, &EditorForm::last_saved_doc_number,
+            &EditorForm::doc_number, &EditorForm::proposed_number, &EditorForm::status})
         form_.*member = former.*member;
-    form_.small_business = former.small_business;
-    state_.dirty = was_dirty || form_ != former || (can_edit() && parties != former_parties);
+    if (form_.small_business != former.small_business) {
+        take_tax_status(form_, former.small_business, parties.company.small_business);
+        take_taxes(form_, former, TaxesOf::untaxed);
+    }
+    state_.dirty = was_dirty || form_ != former || parties != former_parties;
 }
 
 bool EditedDocument::adjust_texts(const std::function<bool(EditorForm&)>& change)

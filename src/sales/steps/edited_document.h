@@ -53,7 +53,8 @@ public:
     void change_customer(const PartyForms& before, const PartyForms& now, Files files);
     void change_company(const PartyForms& before, const PartyForms& now);
     // Another type makes a new draft of it. Changed back it is the document that it was; what was typed in
-    // between stays. The parties are those that the window shows.
+    // between stays. The parties are those that the window shows. A draft made of an issued document has
+    // nothing to save until somebody types.
     void change_type(const std::string& doc_type, const PartyForms& parties, const DocTexts& texts,
         bool use_default_texts);
     // The program itself changes texts of the form: nobody has typed them.
@@ -78,6 +79,7 @@ private:
         EditorForm form;
         PartyForms parties;
         bool dirty = false;
+        bool is_issued = false;
         EditorForm begun; // as the present type has begun
     };
 
@@ -91,6 +93,7 @@ private:
     EditorState state_;
     PartyForms parties_;
     NamedInvoice named_invoice_; // that the form follows
+    std::string proposed_day_; // of the service: a new document has its own, and nobody has typed another
     FormerParties former_parties_;
     std::optional<FormerType> former_type_;
     std::filesystem::path database_; // that holds the stored version

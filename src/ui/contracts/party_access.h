@@ -26,7 +26,8 @@ public:
     // No document shows its parties any more: the company stays, as it is stored today, and what the user had
     // typed before comes back.
     virtual void show_own_forms() = 0;
-    // Unfolds the company's form, for a user who comes to change it.
+    // Unfolds the form and goes there, for a user who comes to fill it in.
+    virtual void show_customer_form() = 0;
     virtual void show_company_form() = 0;
 
     // Another tab has stored customers: the lists show them. A single one becomes the buyer, unless a

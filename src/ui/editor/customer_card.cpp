@@ -45,8 +45,7 @@ CustomerCard::CustomerCard(const FormContext& context) : context_(context)
     buttons->setSpacing(GAP);
     const std::tuple<const char*, const char*, std::function<void()>> actions[] = {
         {"customer_card_pick", "Picker", [this] { pick_customer(context_.document); }},
-        {"customer_card_masterdata", "Zu Stammdaten",
-            [this] { context_.document.app().show_neighbour<PartyAccess>(); }},
+        {"customer_card_masterdata", "Zu Stammdaten", [this] { edit_customer(context_.document); }},
         {"customer_card_save", "Persist DB", [this] { save_to_database(); }},
         {"customer_card_reset", "Reset", [this] { reset(); }},
     };

@@ -239,8 +239,9 @@ void DocumentBar::take_typed_customer()
             index = customer_->findText(completer->currentCompletion());
     }
     const auto parties = context_.document.parties();
-    unknown_customer_ = index < 0 && typed != shown_customer(parties) ? typed : QString();
-    if (index >= 0) {
+    const bool is_other = typed != shown_customer(parties);
+    unknown_customer_ = index < 0 && is_other ? typed : QString();
+    if (index >= 0 && is_other) { // one whose name is still missing is shown as none
         customer_->setCurrentIndex(index);
         const auto chosen = chosen_party(customer_);
         if (!means_the_same(chosen, customer_key(parties)))

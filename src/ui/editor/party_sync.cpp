@@ -106,6 +106,13 @@ void pick_customer(ShownDocument& shown)
     }
 }
 
+void edit_customer(ShownDocument& shown)
+{
+    shown.app().show_neighbour<PartyAccess>();
+    if (auto* tab = party_tab(shown))
+        tab->show_customer_form();
+}
+
 void edit_company(ShownDocument& shown)
 {
     shown.app().show_neighbour<PartyAccess>();

@@ -23,7 +23,8 @@ bool select_customer_by_number(ShownDocument& shown, const std::string& number);
 void select_company(ShownDocument& shown, const parties::PartyKey& company);
 // Lets the user search all customers.
 void pick_customer(ShownDocument& shown);
-// Shows the companies where they are kept.
+// Shows the parties where they are kept.
+void edit_customer(ShownDocument& shown);
 void edit_company(ShownDocument& shown);
 
 }

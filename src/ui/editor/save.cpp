@@ -316,8 +316,7 @@ SaveForOutput offer_save_for_output(ShownDocument& shown)
         return accepts_stored_version(shown) ? SaveForOutput::saved : SaveForOutput::cancel;
     const auto answer = notify_question("Hinweis",
         "Dieser Stand ist noch nicht in der Datenbank gespeichert. Möchten Sie jetzt speichern, damit "
-        "PDF/XML im "
-        "Archiv & Export verfügbar ist?",
+        "PDF/XML im Archiv & Export verfügbar ist?",
         shown.window());
     if (answer == Answer::no)
         return SaveForOutput::without_saving;

@@ -132,10 +132,14 @@ void ShownDocument::parties_changed(ChangedBy by)
 {
     if (by == ChangedBy::user && document_.is_issued())
         return;
-    const auto buyer = parties().buyer;
-    const auto before = std::exchange(buyer_, buyer);
-    if (by == ChangedBy::user && has_active_document())
-        sales::update_buyer_reference(record(), before, buyer);
+    const auto parties = chosen_parties();
+    const auto before = std::exchange(buyer_, parties.buyer);
+    const bool was_small_business = std::exchange(is_small_business_, parties.company.small_business);
+    if (by == ChangedBy::user && has_active_document()) {
+        sales::update_buyer_reference(record(), before, parties.buyer);
+        if (was_small_business && !is_small_business_ && !record().small_business)
+            change_form([](sales::EditorForm& form) { sales::change_tax_status(form, true, false); });
+    }
     if (by == ChangedBy::user)
         mark_dirty();
     refresh_.start();
@@ -145,9 +149,13 @@ void ShownDocument::parties_changed(ChangedBy by)
 void ShownDocument::change_form(const std::function<void(sales::EditorForm&)>& change, ChangedBy by)
 {
     page_->take_positions();
+    const auto variant = record().invoice_variant;
     change(record());
-    if (by == ChangedBy::user)
+    if (by == ChangedBy::user) {
         mark_dirty();
+        if (record().invoice_variant != variant) // chosen in the e-invoice form, or by a preset
+            named_invoice_changed();
+    }
     show_change();
 }
 
@@ -204,10 +212,29 @@ void ShownDocument::change_doc_type(const std::string& doc_type)
     if (doc_type == record().current_doc_type)
         return;
     page_->take_positions();
+    const bool was_issued = document_.is_issued();
     document_.change_type(doc_type, chosen_parties(), *current_doc_texts(), default_choices(app_).any());
+    if (was_issued)
+        take_present_day();
+    else if (document_.is_issued())
+        set_parties(document_.parties(), ChangedBy::program);
     show_anew();
     refresh_lists();
     follow_stored_version(); // changed back, it may have been issued meanwhile
+}
+
+// For a draft made of an issued document, which keeps the dates, addresses and account of its own day.
+void ShownDocument::take_present_day()
+{
+    auto& form = record();
+    const auto choices = default_choices(app_);
+    const auto today = sales::new_form(form.current_doc_type, choices.payment, choices.due_days);
+    sales::take_values(form, sales::Owner::document, today);
+    form.doc_date = today.doc_date;
+    form.valid_until = today.valid_until;
+    auto parties = document_.parties();
+    sales::take_present_parties(app_.repositories().repo().get(), form, parties);
+    set_parties(parties, ChangedBy::program);
 }
 
 void ShownDocument::change_customer(const sales::PartyForms& before, sales::Files files)

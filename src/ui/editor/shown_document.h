@@ -70,7 +70,8 @@ public:
     // The user has chosen another one: the document takes what comes from him, and nothing of the former one.
     void change_customer(const sales::PartyForms& before, sales::Files files);
     void change_company(const sales::PartyForms& before);
-    // Buyer or seller were changed, here or on another tab: the reference that came from the buyer follows.
+    // Buyer or seller were changed, here or on another tab: the reference that came from the buyer follows,
+    // and positions have no rate yet when the seller stops being a small business.
     void parties_changed(ChangedBy by);
     // The user names another invoice as the one that this one corrects or cancels, or another way to do it.
     void named_invoice_changed();
@@ -99,6 +100,7 @@ private:
     sales::PartyForms with_tax_status(sales::PartyForms parties) const;
     void show_in_master_data(sales::PartyForms parties);
     void show(sales::EditorForm form, const sales::PartyForms& parties);
+    void take_present_day();
     void show_anew();
     void show_change();
     bool fit_default_texts(); // true when one has changed
@@ -108,6 +110,7 @@ private:
     DocumentPage* page_ = nullptr;
     sales::EditedDocument document_;
     sales::BuyerForm buyer_; // the last one, whose reference goes with him
+    bool is_small_business_ = false; // the last seller
     pdf::DefaultTexts default_texts_;
     pdf::TextPlace text_place_; // for which the default texts of the form were made
     std::string other_payment_text_; // an invoice asks for money, a credit note gives it: each says its own

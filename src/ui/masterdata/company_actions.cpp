@@ -274,6 +274,16 @@ void CompanyActions::reload()
     load_start_profile_if_empty();
 }
 
+bool CompanyActions::has_unsaved() const
+{
+    const auto& own = shows_document(forms_) && own_ ? *own_ : forms_;
+    const auto& filled = own.filled_company;
+    // What is typed over a known company while a document is open is meant for that document.
+    const bool is_of_document
+        = &own == &forms_ && tab_.has_open_document() && !trimmed(filled.database.name).empty();
+    return !shows_document(own) && !is_of_document && has_typed(own) && own.company != filled.presets;
+}
+
 std::optional<sales::PresentCompany> CompanyActions::company_today(const sales::PartyForms& forms) const
 {
     auto filled = forms;
@@ -288,8 +298,7 @@ std::optional<sales::PresentCompany> CompanyActions::company_today(const sales::
 void CompanyActions::start_new_company()
 {
     fill_form({}, ChangedBy::user);
-    panel_->set_open(true);
-    panel_->findChild<QLineEdit*>("f_name")->setFocus();
+    panel_->enter();
 }
 
 void CompanyActions::save_preset()
@@ -352,7 +361,8 @@ void CompanyActions::save_to_database()
         const auto whole = filled.whole(forms_.company, today);
         const auto name = trimmed(whole.name); // an old document may show a former one
         const auto stored = companies.find_company({{}, forms_.active_company_profile_id, name, {}});
-        const auto form = stored ? typed_on_stored(*stored, whole) : whole;
+        const auto& known = shows_document(forms_) && today ? today->form : filled.database;
+        const auto form = stored ? typed_on_stored(*stored, whole, known.name) : whole;
         if (!form)
             return;
         const auto company = stored ? changed_by(*form, *stored) : company_from_form(*form);
@@ -381,12 +391,12 @@ void CompanyActions::save_to_database()
     });
 }
 
-// Nothing when the user keeps another company of that name.
+// Nothing when the user keeps another company of that name. `known_name`: of the shown one, as it is today.
 std::optional<sales::CompanyForm> CompanyActions::typed_on_stored(
-    const parties::Company& stored, const sales::CompanyForm& whole)
+    const parties::Company& stored, const sales::CompanyForm& whole, const std::string& known_name)
 {
     const auto& filled = forms_.filled_company;
-    if (!has_name(stored, filled.database.name))
+    if (!has_name(stored, known_name))
         return notify_confirm("Firma vorhanden",
                    to_qt("Es gibt schon eine Firma „" + stored.name
                        + "“.\n\nSollen ihre Daten ersetzt werden?"),

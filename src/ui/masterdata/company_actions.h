@@ -39,6 +39,8 @@ public:
     // saved.
     void reload();
     void load_start_profile_if_empty();
+    // Only the form has the user's own company, or changes to it.
+    bool has_unsaved() const;
 
 private:
     void build_lists();
@@ -58,7 +60,7 @@ private:
     // The company of the form as it is kept today.
     std::optional<sales::PresentCompany> company_today(const sales::PartyForms& forms) const;
     std::optional<sales::CompanyForm> typed_on_stored(
-        const parties::Company& stored, const sales::CompanyForm& whole);
+        const parties::Company& stored, const sales::CompanyForm& whole, const std::string& known_name);
     void show_stored(const parties::Company& stored, bool is_in_preset);
     bool has_new_name(const std::string& former, const std::string& name);
     bool update_presets(

@@ -59,8 +59,7 @@ CustomerActions::CustomerActions(
             {"clear_customer", "📝", "Kundendaten leeren", Tone::normal,
                 [this] {
                     clear_form();
-                    panel_->set_open(true);
-                    panel_->findChild<QLineEdit*>("customer_number")->setFocus();
+                    panel_->enter();
                 }},
             {"save_customer_preset", "💾", "Kunde als Preset speichern", Tone::normal,
                 [this] { save_preset(); }},

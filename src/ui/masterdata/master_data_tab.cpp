@@ -15,6 +15,7 @@
 
 #include <QBoxLayout>
 #include <QTimer>
+#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -27,9 +28,16 @@ bool has_typed_buyer(const sales::PartyForms& forms)
     return forms.buyer != forms.filled_buyer.database;
 }
 
+std::filesystem::path bound_database(AppContext& app)
+{
+    const auto repo = app.repositories().repo();
+    return repo ? repo->db_path() : std::filesystem::path();
 }
 
-MasterDataTab::MasterDataTab(AppContext& app, QWidget* parent) : QWidget(parent), app_(app)
+}
+
+MasterDataTab::MasterDataTab(AppContext& app, QWidget* parent)
+    : QWidget(parent), app_(app), database_(bound_database(app))
 {
     setObjectName("masterdata");
     const auto typed
@@ -92,10 +100,10 @@ void MasterDataTab::enter_other_customer()
     enters_other_ = has_open_document() && document_buyer_.buyer != sales::BuyerForm();
 }
 
-// Another number is another customer.
+// Another number is another customer; that of a new one is typed letter by letter.
 void MasterDataTab::take_typed_buyer()
 {
-    const auto& number = document_buyer_.buyer.customer_number;
+    const auto& number = document_buyer_.filled_buyer.database.customer_number;
     if (!enters_other_ && !number.empty() && forms_.buyer.customer_number != number)
         enter_other_customer();
     is_own_buyer_ = !shows_document_buyer();
@@ -172,9 +180,14 @@ void MasterDataTab::select_company(const parties::PartyKey& company)
     companies_->select(company);
 }
 
+void MasterDataTab::show_customer_form()
+{
+    customers_->panel()->enter();
+}
+
 void MasterDataTab::show_company_form()
 {
-    companies_->panel()->set_open(true);
+    companies_->panel()->enter();
 }
 
 void MasterDataTab::on_customers_stored(const parties::PartyKey& customer)
@@ -192,13 +205,34 @@ void MasterDataTab::on_customers_stored(const parties::PartyKey& customer)
 void MasterDataTab::on_runtime_repo_rebind()
 {
     // Another database has other rows.
-    forms_.selected_customer_id.clear();
-    document_buyer_.selected_customer_id.clear();
-    for (auto& own : own_buyers_)
-        own.selected_customer_id.clear();
+    if (const auto bound = bound_database(app_); std::exchange(database_, bound) != bound) {
+        forms_.selected_customer_id.clear();
+        document_buyer_.selected_customer_id.clear();
+        for (auto& own : own_buyers_)
+            own.selected_customer_id.clear();
+    }
     customers_->refresh_lists();
     companies_->refresh_lists();
     companies_->load_start_profile_if_empty();
+}
+
+bool MasterDataTab::confirm_leaving(const QString& action_name)
+{
+    const bool has_customer
+        = (is_own_buyer_ && has_typed_buyer(forms_)) || std::ranges::any_of(own_buyers_, has_typed_buyer);
+    const bool has_company = companies_->has_unsaved();
+    if (!has_customer && !has_company)
+        return true;
+    const QString unsaved = !has_company ? "Kundendaten"
+        : !has_customer                  ? "Firmendaten"
+                                         : "Kunden- und Firmendaten";
+    const bool goes_on = notify_confirm(action_name,
+        "Unter „Stammdaten“ stehen " + unsaved
+            + ", die nicht gespeichert sind.\n\nOhne Speichern fortfahren?",
+        this, {.loses_data = true});
+    if (!goes_on)
+        app_.show_neighbour<PartyAccess>();
+    return goes_on;
 }
 
 std::shared_ptr<database::SQLiteStore> MasterDataTab::store() const

@@ -2,6 +2,7 @@
 
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/party_access.h"
+#include "ui/contracts/unsaved_work.h"
 
 #include <QWidget>
 #include <functional>
@@ -17,7 +18,10 @@ class CustomerActions;
 
 // The tab "Stammdaten": the buyer and the seller of the open document, and the customers and companies that
 // are kept to fill them. It owns the record of both parties; the fields show it.
-class MasterDataTab final : public QWidget, public PartyAccess, public RuntimeRepoConsumer {
+class MasterDataTab final : public QWidget,
+                            public PartyAccess,
+                            public RuntimeRepoConsumer,
+                            public UnsavedWork {
     Q_OBJECT
 
 public:
@@ -32,9 +36,11 @@ public:
     void select_customer(const parties::PartyKey& customer) override;
     void select_company(const parties::PartyKey& company) override;
     void show_own_forms() override;
+    void show_customer_form() override;
     void show_company_form() override;
     void on_customers_stored(const parties::PartyKey& customer) override;
     void on_runtime_repo_rebind() override;
+    bool confirm_leaving(const QString& action_name) override;
 
     // For the actions of the two halves.
     AppContext& app() const { return app_; }
@@ -65,6 +71,7 @@ private:
     void show_record();
 
     AppContext& app_;
+    std::filesystem::path database_; // whose rows the forms name
     sales::PartyForms forms_;
     std::unique_ptr<CustomerActions> customers_;
     std::unique_ptr<CompanyActions> companies_;

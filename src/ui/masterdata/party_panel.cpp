@@ -48,10 +48,10 @@ PartyPanel::PartyPanel(const char* name, const QString& title, const std::string
     arrow_->setAutoDefault(false);
     arrow_->setFocusPolicy(Qt::TabFocus);
     connect(arrow_, &QPushButton::clicked, this, guarded("fold", [this] {
-        set_open(!is_open_);
-        if (is_open_ && arrow_->hasFocus()) // by keyboard: past the lists, to what is to be filled in
-            if (auto* first = form_->findChild<QLineEdit*>())
-                first->setFocus(Qt::TabFocusReason);
+        if (!is_open_ && arrow_->hasFocus()) // by keyboard: past the lists, to what is to be filled in
+            enter();
+        else
+            set_open(!is_open_);
     }));
     lists_->setSpacing(GAP);
 
@@ -143,6 +143,12 @@ void PartyPanel::add_group(FormColumn* column, const QString& heading, const std
 void PartyPanel::show_record()
 {
     fields_.show_record();
+}
+
+void PartyPanel::enter()
+{
+    set_open(true);
+    form_->findChild<QLineEdit*>()->setFocus();
 }
 
 void PartyPanel::set_open(bool open)

@@ -41,6 +41,7 @@ public:
 
     void show_record();
     void set_open(bool open);
+    void enter(); // unfolds it, with the cursor in its first field
     bool is_open() const { return is_open_; }
     void arrange(int columns);
 

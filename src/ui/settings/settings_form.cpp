@@ -312,6 +312,11 @@ bool SettingsRecord::is_changed(std::string_view path) const
     return !is_same(settings_field(path), form, loaded);
 }
 
+bool SettingsRecord::has_changes() const
+{
+    return std::ranges::any_of(FIELDS, [this](const auto& field) { return is_changed(field.path); });
+}
+
 std::optional<SettingsFault> SettingsRecord::fault() const
 {
     auto form = form_;

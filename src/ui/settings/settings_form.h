@@ -123,6 +123,7 @@ public:
     void load(const StoredSettings& stored, bool other_database = false);
 
     bool is_changed(std::string_view path) const;
+    bool has_changes() const;
     // The first value that was typed and can't be stored. What an older version left behind stands in
     // nobody's way.
     std::optional<SettingsFault> fault() const;

@@ -206,6 +206,17 @@ void SettingsTab::save_settings()
         store();
 }
 
+bool SettingsTab::confirm_leaving(const QString& action_name)
+{
+    if (!record_.has_changes())
+        return true;
+    const auto answer
+        = ask_to_save(action_name, "Unter „Einstellungen“ gibt es ungespeicherte Änderungen.", this);
+    if (answer == Answer::yes)
+        save_settings();
+    return answer == Answer::no || !record_.has_changes();
+}
+
 // Nothing is stored until all is good.
 bool SettingsTab::check()
 {

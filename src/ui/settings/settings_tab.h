@@ -3,6 +3,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/mode/team_access.h"
 #include "ui/contracts/settings_access.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/settings/settings_fields.h"
 
 class QStackedWidget;
@@ -20,7 +21,8 @@ class SettingsTab final : public QWidget,
                           public NavigationTarget,
                           public ActivationConsumer,
                           public RuntimeRepoConsumer,
-                          public TeamConsumer {
+                          public TeamConsumer,
+                          public UnsavedWork {
 public:
     // Cards that store themselves; they stand above "DATEV Export".
     using CardFactory = std::function<SettingsCard*(AppContext&)>;
@@ -34,6 +36,7 @@ public:
     void on_tab_activated() override;
     void on_runtime_repo_rebind() override;
     void on_team_changed() override;
+    bool confirm_leaving(const QString& action_name) override;
 
 private:
     QWidget* build_title_row();

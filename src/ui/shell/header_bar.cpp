@@ -139,6 +139,8 @@ QWidget* HeaderBar::make_utilities()
     document_state_ = named(make_label({}, TextRole::muted), "toolbar_doc_state_label");
     document_state_->setTextFormat(Qt::RichText);
     close_document_ = make_chip("toolbar_doc_close_x", "✕", "Dokument schließen", Ground::none);
+    // The focus of a button that is just disabled goes to the next one: here Enter would close the document.
+    close_document_->setFocusPolicy(Qt::NoFocus);
     database_chip_ = make_chip("shared_db_status_label", "DB", "Datenbank");
     user_chip_ = make_chip("db_user_chip", "[--]", "Angemeldeter Benutzer", Ground::none);
     language_ = named(new QTabBar, "lang_segmented");

@@ -4,6 +4,8 @@
 #include "foundation/json_access.h"
 #include "foundation/settings/doc_texts.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/form_export.h"
+#include "sales/form/form_presets.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 
@@ -99,7 +101,15 @@ TEST_F(EditedDocumentTest, ATypeChangedBackGivesTheStoredDocumentBack)
     change("OFFER");
     EXPECT_EQ(document_.form(), form);
     EXPECT_TRUE(document_.is_issued() && document_.is_saved());
+    change("INVOICE");
+    document_.form().text_footer = "Bis bald";
+    document_.mark_changed();
+    change("OFFER");
+    EXPECT_EQ(document_.form().text_footer, "Bis bald");
+    EXPECT_FALSE(document_.is_issued()) << "the one that was sent takes nothing any more";
 
+    form.status = "DRAFT";
+    document_.open(form, repository_.get());
     change("INVOICE");
     document_.form().text_footer = "Bis bald";
     change("OFFER");
@@ -128,6 +138,35 @@ TEST_F(EditedDocumentTest, ATypeChangedBackBringsNoMoneyOfAnotherCustomer)
     EXPECT_TRUE(document_.form().prepay_rows.empty()) << "what was received is no plan";
     document_.change_type("OC", meier, texts, true);
     EXPECT_EQ(document_.form().prepay_rows, form.prepay_rows);
+}
+
+// A correction has the tax status of the invoice that it corrects, any other document the company's of today.
+TEST_F(EditedDocumentTest, PositionsFollowTheTaxStatusThatGoesWithTheType)
+{
+    for (const bool was_small_business : {true, false}) {
+        EditorForm form;
+        form.invoice_variant = "CORRECTION_INVOICE";
+        form.invoice_preceding_number = "RE-1";
+        form.small_business = was_small_business;
+        auto& position = form.positions.front();
+        position.description = "Anstrich";
+        if (was_small_business)
+            apply_smallbusiness_defaults(form);
+        else
+            position.tax_rate = 7.0;
+        document_.begin(form);
+        PartyForms today;
+        today.company.small_business = !was_small_business;
+        const DocTexts texts("de");
+        document_.change_type("OFFER", today, texts, true);
+        if (was_small_business)
+            EXPECT_EQ(document_.form().positions.front().tax_rate, std::nullopt)
+                << "the user has to say which";
+        else
+            EXPECT_TRUE(apply_smallbusiness_defaults(document_.form())); // as the window does it
+        document_.change_type("INVOICE", today, texts, true);
+        EXPECT_EQ(document_.form(), form) << was_small_business;
+    }
 }
 
 TEST_F(EditedDocumentTest, ACancellationTakesOverWhatItCancels)
@@ -168,6 +207,18 @@ TEST_F(EditedDocumentTest, ACancellationTakesOverWhatItCancels)
     follow("STANDARD", "");
     EXPECT_EQ(now.small_business, std::nullopt);
     EXPECT_EQ(now.service_date, "");
+
+    const auto as_new = new_form("INVOICE", true);
+    document_.begin(as_new);
+    follow("CREDIT_NOTE", "");
+    EXPECT_EQ(now.service_date, as_new.service_date);
+    follow("CREDIT_NOTE", "RE-2");
+    EXPECT_EQ(now.service_date, "2026-01-05") << "nobody has typed today's";
+    follow("STANDARD", "");
+    EXPECT_EQ(now.service_date, as_new.service_date);
+    document_.form().service_date = "2026-01-20";
+    follow("CREDIT_NOTE", "RE-1");
+    EXPECT_EQ(now.service_date, "2026-01-20");
 }
 
 }

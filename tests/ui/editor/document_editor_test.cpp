@@ -54,6 +54,7 @@ public:
     }
     void select_company(const parties::PartyKey&) override { }
     void show_own_forms() override { ++reloads; }
+    void show_customer_form() override { }
     void show_company_form() override { }
     void on_customers_stored(const parties::PartyKey&) override { }
 
@@ -703,7 +704,12 @@ TEST_F(DocumentEditorTest, ACancellationFollowsTheInvoiceThatItNames)
     EXPECT_EQ(form.invoice_preceding_date, "2026-01-08");
     EXPECT_TRUE(form.prepay_rows.empty()) << "they belong to the other one";
     type("preceding_date", "2026-01-05");
-    EXPECT_EQ(name("SR-1").invoice_preceding_date, "2026-01-05") << "typed";
+    form = name("SR-1");
+    EXPECT_EQ(form.invoice_preceding_date, "2026-01-05") << "typed";
+    ASSERT_EQ(form.prepay_rows.size(), 1U);
+    editor_.document().change_form(
+        [](sales::EditorForm& changed) { changed.invoice_variant = "CREDIT_NOTE"; }); // in the e-invoice form
+    EXPECT_TRUE(editor_.document().form().prepay_rows.empty()) << "a part of the money is given back";
 }
 
 TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)

@@ -149,6 +149,19 @@ TEST_F(EditorParties, EachNewDocumentShowsBothAsTheyAreToday)
     EXPECT_EQ(editor_->document().parties().buyer.city, "Kiel") << "a stored document keeps what it says";
     EXPECT_EQ(editor_->document().form().iban, "DE1");
 
+    auto issued = document;
+    sales::set_status(issued, "SENT");
+    issued["meta"]["doc_type"] = "OFFER";
+    issued["doc"]["document_date"] = "2026-01-07";
+    editor_->open_snapshot(issued);
+    editor_->document().change_doc_type("INVOICE");
+    expect_today("type");
+    EXPECT_NE(editor_->document().form().doc_date, "2026-01-07");
+    editor_->document().change_doc_type("OFFER");
+    EXPECT_EQ(editor_->document().parties().buyer.city, "Kiel") << "the offer that was sent";
+    EXPECT_EQ(editor_->document().form().iban, "DE1");
+    EXPECT_FALSE(editor_->document().has_unsaved_changes());
+
     editor_->open_draft(document);
     expect_today("copy");
     editor_->new_document("INVOICE");
@@ -381,6 +394,26 @@ TEST_F(EditorParties, EachCustomerWhoWasTypedGetsHisDocument)
         QTest::qWait(5);
         EXPECT_EQ(editor_->document().parties().buyer.name, name);
     }
+}
+
+TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)
+{
+    editor_->new_document("INVOICE");
+    child<QLineEdit>(*master_data_, "buyer_city")->setText("Kiel");
+    child<QLineEdit>(*master_data_, "customer_number")->setText("K1");
+    emit child<QComboBox>(*editor_, "customer")->lineEdit()->editingFinished();
+    EXPECT_EQ(buyer_city(), "Kiel");
+}
+
+TEST_F(EditorParties, ADraftHasNoRateYetWhenItsCompanyStopsBeingASmallBusiness)
+{
+    editor_->new_document("INVOICE");
+    auto* small_business = child<QAbstractButton>(*master_data_, "f_small_business");
+    const auto& position = editor_->document().form().positions.front();
+    small_business->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return position.tax_rate == 0.0; }));
+    small_business->click();
+    EXPECT_EQ(position.tax_rate, std::nullopt) << "the user has to say which";
 }
 
 // By each road that leads from one customer to another.

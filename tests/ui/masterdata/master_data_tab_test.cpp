@@ -240,6 +240,26 @@ TEST_F(MasterData, TakesACustomerByKeyboardAlone)
     EXPECT_EQ(parties::Customers(*app_.store).find_customer("K-7")->name, "Holtmoor");
 }
 
+TEST_F(MasterData, TheNewCustomerOfAnOpenDocumentIsTypedLetterByLetter)
+{
+    editor_.is_open = true;
+    QTest::keyClicks(child<QLineEdit>(*tab_, "customer_number"), "K-12");
+    type("buyer_name", "Holtmoor");
+    EXPECT_EQ(forms().buyer.customer_number, "K-12");
+    EXPECT_EQ(forms().buyer.name, "Holtmoor");
+}
+
+TEST_F(MasterData, LosesNothingTypedWithoutAQuestion)
+{
+    EXPECT_TRUE(tab_->confirm_leaving("Orvedo beenden"));
+    type("f_name", "Nordhell");
+    answers_ = {{"message_cancel"}, {"message_ok"}};
+    QObject waiting;
+    wait_for_dialog(&waiting);
+    EXPECT_FALSE(tab_->confirm_leaving("Orvedo beenden"));
+    EXPECT_TRUE(tab_->confirm_leaving("Orvedo beenden"));
+}
+
 TEST_F(MasterData, SavesTheCodeThatIsStillBeingTyped)
 {
     type("f_name", "Nordhell");
@@ -759,10 +779,33 @@ TEST_F(MasterData, ADocumentFromBeforeTheNewNameReplacesNothing)
     fill_company(document, {.name = "Nord GbR", .iban = "DE1"});
     editor_.is_open = true;
     tab_->set_party_forms(document);
-    press("save_company", {{"message_cancel"}});
-    EXPECT_TRUE(was_told("Es gibt schon eine Firma „Nord GmbH“."));
+    press("save_company", {{"message_ok"}});
+    EXPECT_TRUE(was_told("wurde hier nichts geändert"));
+    type("f_phone", "0731 1");
+    press("save_company", {{"message_ok"}});
     ASSERT_EQ(companies.list_companies().size(), 1u);
-    EXPECT_EQ(companies.get_company()->iban, "DE2");
+    EXPECT_EQ(companies.get_company()->iban + companies.get_company()->phone, "DE20731 1");
+
+    companies.upsert_company({.name = "Süd GmbH"});
+    type("f_name", "Süd GmbH");
+    press("save_company", {{"message_cancel"}});
+    EXPECT_TRUE(was_told("Es gibt schon eine Firma „Süd GmbH“."));
+}
+
+TEST_F(MasterData, KnowsWhichOfTwoNamesakesIsShownWhenOnlyRightsChange)
+{
+    parties::Customers customers(*app_.store);
+    for (const char* phone : {"1", "2"})
+        customers.upsert_customer({.name = "Müller", .city = "Ulm", .phone = phone});
+    const auto id = customers.list_customers().back().id;
+    tab_->select_customer({.id = id, .name = "Müller"});
+    ASSERT_EQ(forms().selected_customer_id, id);
+    tab_->on_runtime_repo_rebind();
+    EXPECT_EQ(forms().selected_customer_id, id);
+    app_.store = std::make_shared<database::SQLiteStore>(data_.scratch() / "other.db");
+    app_.repositories().rebind(app_.store, nullptr);
+    tab_->on_runtime_repo_rebind();
+    EXPECT_EQ(forms().selected_customer_id, "") << "another database has other rows";
 }
 
 TEST_F(MasterData, ThePresetOfAReplacedCompanyMixesNoTwoAddresses)

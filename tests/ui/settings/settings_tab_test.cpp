@@ -132,6 +132,16 @@ TEST_F(SettingsTabTest, OpeningAnotherPageKeepsWhatIsTyped)
     EXPECT_EQ(child<QTabBar>(tab_, "settings_pages")->currentIndex(), 2);
 }
 
+TEST_F(SettingsTabTest, TypedSettingsAreLeftWithAQuestionOnly)
+{
+    for (const auto place : {SettingsPlace::pdf, SettingsPlace::general})
+        tab_.show_settings(place);
+    EXPECT_TRUE(tab_.confirm_leaving("Orvedo beenden")); // without a question
+    type("due_days", "30");
+    accept_messages([this] { EXPECT_TRUE(tab_.confirm_leaving("Orvedo beenden")); });
+    EXPECT_EQ(stored()["due_days"], 30);
+}
+
 TEST_F(SettingsTabTest, AfterResettingTheFieldsShowWhatHolds)
 {
     app_.store->set_settings({{"due_days", "30"}});

@@ -24,7 +24,7 @@ TEST(AdjustmentItem, KeepsWhatItDoesNotShow)
         {{{"amount", 1234.5}, {"tax_rate", 7.0}, {"reason_code", "9"}}, "1.234,50", "7", "95"},
         {{{"percentage", 10}, {"tax_category", "K"}, {"tax_rate", 7.0}, {"reason_code", "XY"}}, "", "0",
             "XY"},
-        {{{"amount", 0}}, "0,00", "0", ""}, // without a rate it counts 0 %
+        {{{"amount", 0}, {"reason_code", "10"}}, "0,00", "0", "10"}, // without a rate it counts 0 %
         {{{"amount", 10}, {"percent", 10}, {"base_amount", 100}, {"tax_rate", 19}}, "", "19", ""},
         {{{"amount", 0}, {"unreadable_amount", "95,-"}, {"tax_rate", 19}}, "95,-", "19", ""},
     };

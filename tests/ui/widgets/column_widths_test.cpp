@@ -22,6 +22,7 @@ TEST(ColumnWidths, NumberCustomerAmountAndStatusAreAlwaysInSight)
         {745, {150, 120, 275, 90, 110, 100, 50}, {1, 2, 3, 4, 5, 6, 0}, "the type is, too"},
         {600, {150, 120, 270, 90, 110, 100, 50}, {1, 2, 4, 5, 0, 3, 6}, "the main ones are alone"},
         {500, {150, 120, 170, 90, 110, 100, 50}, {1, 2, 4, 5, 0, 3, 6}, "the longest text is cut"},
+        {445, {150, 120, 115, 90, 110, 100, 50}, {1, 2, 4, 5, 0, 3, 6}, "the number stays whole"},
     };
     for (const auto& [room, widths, order, because] : cases) {
         const auto shares = share_width(columns, room);

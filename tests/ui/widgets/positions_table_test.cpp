@@ -117,10 +117,11 @@ TEST_F(Positions, AFieldShowsWhatItHolds)
 
 TEST_F(Positions, AUnitIsChosenByTypingIt)
 {
-    table_.set_data({position("Strom", 1, 1)});
-    QTest::keyClicks(child<QComboBox>(line(0), "unit"), "kWh");
-    EXPECT_EQ(table_.get_data()[0].unit, "kWh");
-    EXPECT_EQ(table_.get_data()[0].unit_code, "KWH");
+    for (const auto& [typed, code] : {std::pair("kWh", "KWH"), {"m", "MTR"}, {"km", "KMT"}, {"Mo", "MON"}}) {
+        table_.set_data({position("Strom", 1, 1)});
+        QTest::keyClicks(child<QComboBox>(line(0), "unit"), typed);
+        EXPECT_EQ(table_.get_data()[0].unit_code, code) << typed;
+    }
 }
 
 TEST_F(Positions, ControlsActOnTheRowWhereItStandsNow)

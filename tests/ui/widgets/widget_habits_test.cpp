@@ -10,6 +10,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScreen>
 #include <QScrollArea>
 #include <QSignalSpy>
 #include <QTableWidget>
@@ -82,8 +83,10 @@ TEST_F(WidgetHabits, ADialogOpensInItsFirstFieldAndEnterTakesTheNextStep)
     column->addWidget(make_button("cancel", "Abbrechen", Tone::quiet, Emphasis::soft, Place::dialog));
     column->addWidget(save);
     const QSignalSpy saved(save, &QPushButton::clicked);
+    dialog.resize(9000, 9000);
     dialog.show();
     ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    EXPECT_TRUE(dialog.screen()->geometry().contains(dialog.geometry()));
     QTest::keyClicks(dialog.focusWidget(), "Ada");
     EXPECT_EQ(name->text(), "Ada");
     QTest::keyClick(name, Qt::Key_Return);
@@ -112,4 +115,18 @@ TEST_F(WidgetHabits, FindLeadsToTheNearestSearchField)
     button->setFocus();
     QTest::keySequence(button, QKeySequence::Find);
     EXPECT_TRUE(nearest->hasFocus());
+}
+
+TEST_F(WidgetHabits, WhatIsPastedIntoAFieldOfOneLineHasOneLine)
+{
+    install_widget_habits();
+    QLineEdit name;
+    QString stored;
+    QObject::connect(&name, &QLineEdit::textChanged, [&](const QString& text) { stored = text; });
+    name.show();
+    name.insert("Franz Groß\nBauunternehmung");
+    EXPECT_EQ(name.text(), "Franz Groß Bauunternehmung");
+    EXPECT_EQ(stored, name.text());
+    name.setText("as\nstored");
+    EXPECT_EQ(name.text(), "as\nstored");
 }

@@ -57,7 +57,7 @@ struct AdjustmentsCard::Row {
         : entry(given), binding(std::move(on_change))
     {
         const bool is_charge = entry.kind == AdjustmentKind::charge;
-        auto codes = to_codes(reason_codes(entry.kind));
+        auto codes = reason_codes(entry.kind).choices;
         codes.insert(codes.begin(), {"", ""});
         amount = make_number("amount", "Betrag (z.B. 100.00)", 88);
         percent = make_number("percent", "Prozent (z.B. 10)", 72);

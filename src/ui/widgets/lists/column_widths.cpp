@@ -94,6 +94,7 @@ ColumnShares share_width(const std::vector<ColumnNeed>& columns, int width)
     narrow(stretching, total(all) - width, USUAL);
     narrow(pick([](const ColumnNeed& column) { return !column.is_main; }), total(all) - width);
     narrow(stretching, total(all) - width, READABLE);
+    narrow(stretching, total(all) - width); // numbers that are cut look alike
     narrow(all, total(all) - width);
     widen(all, stretching, width - total(all));
     return shares;

@@ -18,6 +18,8 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QRegularExpression>
+#include <QScreen>
 #include <QSplitter>
 #include <QStyle>
 #include <QTabBar>
@@ -45,6 +47,25 @@ void set_placeholder_color(QWidget* field)
     palette.setColor(QPalette::PlaceholderText, QColor(to_qt(applied_theme().color("text_muted"))));
     palette.setColor(QPalette::Disabled, QPalette::PlaceholderText, Qt::transparent);
     field->setPalette(palette);
+}
+
+constexpr const char* KEEPS_ONE_LINE = "keeps_one_line";
+
+// The breaks of pasted lines do not show there, and would go into names and numbers.
+void keep_one_line(QLineEdit* field)
+{
+    if (field->property(KEEPS_ONE_LINE).toBool())
+        return;
+    field->setProperty(KEEPS_ONE_LINE, true);
+    QObject::connect(field, &QLineEdit::textChanged, field, [field](QString text) {
+        static const QRegularExpression BREAK(QStringLiteral("[\\r\\n\\x{2028}\\x{2029}]"));
+        if (!field->isModified() || !text.contains(BREAK))
+            return;
+        const int cursor = field->cursorPosition();
+        field->selectAll();
+        field->insert(text.replace(BREAK, QStringLiteral(" ")));
+        field->setCursorPosition(cursor);
+    });
 }
 
 bool is_enter(const QKeyEvent& event)
@@ -78,6 +99,14 @@ void enter_first_field(const QDialog& dialog)
     for (auto* field = dialog.nextInFocusChain(); field != &dialog; field = field->nextInFocusChain())
         if (is_typed_into(*field) && field->isVisibleTo(&dialog) && field->isEnabled())
             return field->setFocus();
+}
+
+// The buttons at its bottom are in sight on small screens too.
+void fit_to_screen(QDialog& dialog)
+{
+    constexpr QSize FRAME(12, 36); // with the title, which the window system adds
+    if (!dialog.isMaximized())
+        dialog.resize(dialog.size().boundedTo(dialog.screen()->availableSize() - FRAME));
 }
 
 // Tabs show the focus to those who move it by keys: whoever clicks sees where he is.
@@ -177,8 +206,12 @@ private:
     {
         if (has_placeholder(&widget))
             set_placeholder_color(&widget);
-        if (const auto* dialog = qobject_cast<QDialog*>(&widget))
+        if (auto* line = qobject_cast<QLineEdit*>(&widget))
+            keep_one_line(line);
+        if (auto* dialog = qobject_cast<QDialog*>(&widget)) {
+            fit_to_screen(*dialog);
             enter_first_field(*dialog);
+        }
         if (widget.isWindow() && applied_theme().is_dark())
             platform::use_dark_title_bar(widget.winId());
     }

@@ -5,6 +5,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/adjustment_amounts.h"
+#include "ui/widgets/dialogs/code_lists.h"
 
 #include <algorithm>
 
@@ -12,10 +13,6 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr CodeLabel ALLOWANCE_TYPES[] = {{"95", "Allgemeiner Rabatt"}, {"100", "Skonto"},
-    {"65", "Mengenrabatt"}, {"70", "Händlerrabatt"}, {"ZZZ", "Sonderrabatt"}};
-constexpr CodeLabel CHARGE_TYPES[] = {{"FC", "Versandkosten"}, {"ABL", "Bearbeitungsgebühr"},
-    {"PAC", "Verpackung"}, {"INS", "Versicherung"}, {"SAA", "Einrichtungsgebühr"}};
 constexpr CodeLabel TAX_CATEGORIES[]
     = {{"S", "Standard"}, {"Z", "Null (0%)"}, {"E", "Befreit"}, {"AE", "Umkehrung"},
         {"K", "Innergemeinschaftliche Lieferung"}, {"G", "Ausfuhr"}, {"O", "Nicht steuerbar"}};
@@ -33,13 +30,13 @@ std::string written(double number)
                                               : replace_all(shortest_text(number), ".", ",");
 }
 
-// A stored "9" means the listed "95", as lists have always found it.
-std::string listed_code(std::span<const CodeLabel> codes, const std::string& code)
+// A stored "9" means the listed "95", as lists have always found it. Longer ones are codes of their own.
+template <class Codes>
+std::string listed_code(const Codes& codes, const std::string& code)
 {
-    for (const CodeLabel& known : codes) {
-        if (!code.empty() && std::string_view(known.code).starts_with(code))
+    for (const auto& known : codes)
+        if (code.size() == 1 && std::string_view(known.code).starts_with(code))
             return known.code;
-    }
     return code;
 }
 
@@ -50,10 +47,12 @@ bool is_wrong(const std::string& text, const std::optional<double>& number)
 
 }
 
-std::span<const CodeLabel> reason_codes(AdjustmentKind kind)
+CodeList reason_codes(AdjustmentKind kind)
 {
-    return kind == AdjustmentKind::allowance ? std::span<const CodeLabel>(ALLOWANCE_TYPES)
-                                             : std::span<const CodeLabel>(CHARGE_TYPES);
+    auto codes = code_list(kind == AdjustmentKind::allowance ? einvoice::CodeList::allowance_reasons
+                                                             : einvoice::CodeList::charge_reasons);
+    codes.may_be_empty = true;
+    return codes;
 }
 
 std::span<const CodeLabel> tax_categories()
@@ -105,7 +104,7 @@ AdjustmentEntry read_adjustment(const Json& item, AdjustmentKind kind)
         if (auto text = text_at(item, key); !text.empty())
             *field = std::move(text);
     entry.reason = first_text(item, {"reason", "reason_text"});
-    entry.reason_code = listed_code(reason_codes(kind), text_at(item, "reason_code"));
+    entry.reason_code = listed_code(reason_codes(kind).choices, text_at(item, "reason_code"));
     const std::string category = first_text(item, {"tax_category_code", "tax_category"});
     entry.tax_category
         = category.empty() || category == REDUCED_RATE ? "S" : listed_code(TAX_CATEGORIES, category);

@@ -2,6 +2,7 @@
 
 #include "foundation/json.h"
 #include "sales/form/adjustments.h"
+#include "ui/widgets/look/code_list.h"
 
 #include <optional>
 #include <span>
@@ -24,7 +25,8 @@ struct CodeLabel {
     const char* label;
 };
 
-std::span<const CodeLabel> reason_codes(AdjustmentKind kind);
+// Those that the receiver of an e-invoice knows, under the names that he reads.
+CodeList reason_codes(AdjustmentKind kind);
 std::span<const CodeLabel> tax_categories();
 // The rates that a category allows, as texts; the first one is the usual one.
 std::vector<std::string> tax_rates(const std::string& category);

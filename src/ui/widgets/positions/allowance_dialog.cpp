@@ -100,10 +100,7 @@ private:
         percent_ = make_field("percent", QStringLiteral("Prozent (z.B. 10)"));
         reason_ = make_field("reason",
             allowance ? QStringLiteral("z.B. Mengenrabatt 10%") : QStringLiteral("z.B. Versandkosten"));
-        CodeList reasons{.choices = {}, .may_be_empty = true};
-        for (const auto& [code, label] : reason_codes(entry_.kind))
-            reasons.choices.push_back({code, label});
-        code_ = named(new CodeBox(std::move(reasons)), "reason_code");
+        code_ = named(new CodeBox(reason_codes(entry_.kind)), "reason_code");
         category_ = make_code_box("tax_category", tax_categories());
         rate_ = named(new QComboBox, "tax_rate");
         rate_->setMinimumWidth(70);

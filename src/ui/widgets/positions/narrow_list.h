@@ -2,6 +2,7 @@
 
 #include <QAbstractItemView>
 #include <QComboBox>
+#include <QKeyEvent>
 
 namespace orvedo::ui {
 
@@ -15,6 +16,21 @@ public:
         constexpr int MARGIN = 32; // scroll bar and border
         view()->setMinimumWidth(view()->sizeHintForColumn(0) + MARGIN);
         QComboBox::showPopup();
+    }
+
+protected:
+    // A letter that is an entry itself means that one: "m" is no "Monat".
+    void keyPressEvent(QKeyEvent* event) override
+    {
+        const int before = currentIndex();
+        QComboBox::keyPressEvent(event);
+        const QString letter = event->text();
+        const int meant = letter.isEmpty() ? -1 : findText(letter, Qt::MatchFixedString);
+        const bool is_first_letter = currentText().startsWith(letter, Qt::CaseInsensitive);
+        if (meant < 0 || meant == before || currentIndex() == before || !is_first_letter)
+            return;
+        setCurrentIndex(meant);
+        emit activated(meant);
     }
 };
 
