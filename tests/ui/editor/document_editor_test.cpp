@@ -523,6 +523,23 @@ TEST_F(DocumentEditorTest, TheIntroductionOnTheScreenIsTheLetters)
     EXPECT_TRUE(intro->toPlainText().endsWith("wie vereinbart berechnen wir Ihnen einen Abschlag:"));
 }
 
+TEST_F(DocumentEditorTest, ACreditNoteDoesNotAskForThePaymentOfTheInvoiceThatItWasMadeFrom)
+{
+    start_invoice("RE-9");
+    const auto choose = [&](const char* key) {
+        auto* variant = child<QComboBox>(editor_, "invoice_variant");
+        variant->setCurrentIndex(variant->findData(key));
+        emit variant->activated(variant->currentIndex());
+        QApplication::processEvents();
+        return child<QPlainTextEdit>(editor_, "text_payment");
+    };
+    child<QPlainTextEdit>(editor_, "text_payment")->setPlainText("Bitte zahlen Sie sofort.");
+    EXPECT_EQ(choose("CREDIT_NOTE")->toPlainText(), "");
+    child<QPlainTextEdit>(editor_, "text_payment")->setPlainText("Wir verrechnen den Betrag.");
+    EXPECT_EQ(choose("DOWN_PAYMENT")->toPlainText(), "Bitte zahlen Sie sofort.");
+    EXPECT_EQ(choose("CREDIT_NOTE")->toPlainText(), "Wir verrechnen den Betrag.");
+}
+
 TEST_F(DocumentEditorTest, ATickPutsItsSentenceIntoTheLetterAndTakesItOutAgain)
 {
     start_invoice("RE-9");

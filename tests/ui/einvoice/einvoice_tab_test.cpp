@@ -21,6 +21,7 @@
 
 #include <QComboBox>
 #include <QDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 
@@ -76,6 +77,8 @@ TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
     const auto before = editor_.document().form();
     EXPECT_FALSE(editor_.document().has_unsaved_changes()) << "looking changes nothing";
 
+    field("payment_termsNote")->setText("3 % Skonto bis Monatsende");
+    EXPECT_NE(child<QLabel>(tab_, "payment_discountHint")->text(), "");
     field("invoice_Buyerreference")->setText("05999-31004-85");
     EXPECT_EQ(editor_.document().form().buyer_ref, "05999-31004-85");
     EXPECT_TRUE(editor_.document().has_unsaved_changes());
@@ -158,7 +161,8 @@ TEST_F(EInvoiceTabTest, TheCodeThatIsStillBeingTypedBelongsToTheOpenInvoice)
     ASSERT_TRUE(QTest::qWaitForWindowActive(&window_));
     auto* currency = child<QComboBox>(tab_, "invoice_currency");
     currency->setFocus();
-    currency->lineEdit()->setText("chf");
+    currency->lineEdit()->selectAll();
+    QTest::keyClicks(currency->lineEdit(), "chf"); // which shows proposals
     EXPECT_NE(ui::test::accept_messages([&] { window_.confirm_discard_if_needed("Neues Dokument"); }), "");
     EXPECT_EQ(editor_.document().form().currency, "CHF");
 }
