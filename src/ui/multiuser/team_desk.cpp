@@ -284,7 +284,7 @@ bool TeamDesk::leave_checkout(const QString& leave, const QString& stay)
                 {.yes = "Zurückschreiben", .no = "Auf diesem PC lassen", .cancel = stay});
             if (answer != Answer::yes)
                 return answer == Answer::no;
-            run_checkout(CheckoutAction::commit);
+            run_behind_progress(CheckoutAction::commit); // what is typed was asked about before
             continue;
         }
         const auto answer = notify_question(CHECKOUT_TITLE,

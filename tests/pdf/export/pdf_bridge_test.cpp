@@ -183,6 +183,17 @@ TEST_F(PdfBridge, KeepsTheEarlierFileWhenPdfAFails)
     EXPECT_EQ(test::read_text(output_), "the good one");
 }
 
+TEST_F(PdfBridge, WhoeverStopsItKeepsTheEarlierFile)
+{
+    test::write_text(output_, "the good one");
+    PdfExportEnvironment environment{&prompt_};
+    environment.run_long = [](const PdfExportEnvironment::Work& work) { work([] { return true; }); };
+    const auto result = PDFGeneratorBridge(environment).generate_pdf_from_editor(document_, output_);
+    EXPECT_FALSE(result.ok);
+    EXPECT_TRUE(result.user_knows);
+    EXPECT_EQ(test::read_text(output_), "the good one");
+}
+
 TEST_F(PdfBridge, NamesTheFileAfterTheDocument)
 {
     document_["doc"]["document_number"] = "RE/2024/7";

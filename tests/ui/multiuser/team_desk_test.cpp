@@ -183,6 +183,33 @@ TEST_F(LaptopWindow, TakesAnUnchangedWorkingCopyAlong)
     EXPECT_NO_THROW(repository->save_document_snapshot(draft));
 }
 
+TEST_F(LaptopWindow, AsksOnceAboutADocumentThatIsGivenUp)
+{
+    class UnsavedEditor final : public ui::test::IdleEditor {
+    public:
+        using IdleEditor::IdleEditor;
+        bool has_active_document() const override { return true; }
+        bool has_unsaved_changes() const override { return true; }
+    };
+    App window({{"Dokumenteditor", [](AppContext&, QWidget* parent) { return new UnsavedEditor(parent); }}});
+    install_team_desk(window);
+    const auto& backends = window.mode_control().backends();
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return backends.mode()->team_checkout_summary.is_write_ready(); }, 20'000));
+    messages_.clear();
+    answers_.disconnect();
+    QObject::connect(&answers_, &QTimer::timeout, [this] {
+        auto* dialog = QApplication::activeModalWidget();
+        const auto* text = dialog ? dialog->findChild<QLabel*>("message_text") : nullptr;
+        const bool writes_back = text && text->text().contains("Was soll mit den Änderungen geschehen?");
+        button_ = writes_back || (dialog && !dialog->findChild<QPushButton*>("message_no")) ? "message_ok"
+                                                                                            : "message_no";
+        answer();
+    });
+    EXPECT_TRUE(window.close());
+    EXPECT_EQ(messages_.filter("ungespeicherte Änderungen").size(), 1) << from_qt(messages_.join("\n"));
+}
+
 TEST_F(LaptopWindow, TakesAWorkingCopyForWhatIsTypedAlready)
 {
     App window({{"Dokumenteditor", [](AppContext&, QWidget* parent) { return new TypedDocument(parent); }}});
