@@ -154,7 +154,10 @@ void TeamDesk::run(MultiUserAction action)
 
 void TeamDesk::run_checkout(CheckoutAction action)
 {
-    if (!confirm_leaving_database(app_, CHECKOUT_TITLE))
+    // Who has typed a document without a working copy takes one in order to save it.
+    const bool is_to_write = action == CheckoutAction::acquire || action == CheckoutAction::resume;
+    if (is_to_write ? !confirm_leaving_tabs(app_, CHECKOUT_TITLE, false)
+                    : !confirm_leaving_database(app_, CHECKOUT_TITLE))
         return;
     if (action == CheckoutAction::abort
         && !notify_confirm("Checkout verwerfen",
