@@ -395,8 +395,7 @@ std::optional<Answer> TeamDesk::offer_open_checkout()
     const auto answer = notify_question(CHECKOUT_TITLE,
         "Die Team-Datenbank ist nicht erreichbar. " + waiting
             + "\n\nSie können damit weiterarbeiten und alles zurückschreiben, sobald Sie wieder mit der "
-              "Firma "
-              "verbunden sind.",
+              "Firma verbunden sind.",
         &app_, {.yes = "Weiterarbeiten", .no = "Erneut verbinden", .cancel = "Beenden"});
     if (answer == Answer::yes)
         session_->open_offline(open->accounts_db);

@@ -209,8 +209,7 @@ std::string TeamSession::changed_meanwhile()
         return "Ihre Anmeldung ist abgelaufen. Bitte melden Sie sich erneut an.";
     if (database::get_db_instance_id(db_path()) != db_id_)
         return "An dieser Stelle liegt nicht mehr die Datenbank, an der Sie sich angemeldet haben. Bitte "
-               "wenden "
-               "Sie sich an Ihren Administrator.";
+               "wenden Sie sich an Ihren Administrator.";
     return {};
 }
 
