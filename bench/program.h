@@ -5,6 +5,7 @@
 #include "ui/shell/application.h"
 #include "ui/widgets/look/theme_style.h"
 
+#include <benchmark/benchmark.h>
 #include <cstdlib>
 #include <fmt/format.h>
 
@@ -23,10 +24,18 @@ inline void start_program()
     static char* argv[] = {name, nullptr};
     new ui::Application(argc, argv);
     ui::apply_theme("default");
-    std::atexit([] {
-        std::error_code error;
-        std::filesystem::remove_all(get_appdata_root().parent_path(), error);
-    });
 }
 
+}
+
+// The window is never closed: its workers may still be reading when all is measured.
+int main(int argc, char** argv)
+{
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+    std::error_code error;
+    if (qApp)
+        std::filesystem::remove_all(orvedo::get_appdata_root().parent_path(), error);
+    std::fflush(nullptr);
+    std::_Exit(0);
 }

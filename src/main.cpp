@@ -5,6 +5,8 @@
 #include "ui/shell/application.h"
 #include "ui/shell/start/error_capture.h"
 
+#include <cstdlib>
+
 using namespace orvedo;
 
 int main(int argc, char** argv)
@@ -15,7 +17,10 @@ int main(int argc, char** argv)
     if (!prepare_start())
         return 0;
     ui::install_error_capture();
-    ui::Application application(argc, argv);
-    ui::run(tabs(), ui::install_team_desk);
-    return 0;
+    {
+        ui::Application application(argc, argv);
+        ui::run(tabs(), ui::install_team_desk);
+    }
+    // A worker may still be reading a long list: static objects that it uses must not end before it.
+    std::_Exit(0);
 }

@@ -9,6 +9,7 @@
 #include "parties/vendors.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/contacts_access.h"
+#include "ui/contracts/finance_access.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/lists/document_list_view.h"
@@ -286,6 +287,18 @@ TEST_F(Jumps, ShowWhatTheyPromisedAndLeaveTheUserHisOwnSearchAndFilters)
         EXPECT_TRUE(shows(each.view, each.shown));
         finds_his_own(each.view);
     }
+}
+
+TEST_F(Jumps, AreForgottenWhenTheUserLeavesBeforeTheyArrive)
+{
+    leave_choices(OPEN_ITEMS);
+    window_->select_tab("Archiv");
+    window_->neighbour<FinanceAccess>()->open({.view = FinanceView::open_items, .customer_number = "K1"});
+    window_->select_tab("Dashboard");
+    QTest::qWait(20);
+    window_->select_tab("Finanzen");
+    QTest::qWait(20);
+    EXPECT_EQ(search(OPEN_ITEMS).text(), NOWHERE);
 }
 
 TEST_F(Jumps, LastWhileTheUserGoesThroughTheirDocuments)

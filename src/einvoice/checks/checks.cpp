@@ -361,7 +361,7 @@ private:
     void check_payment()
     {
         const auto& payment = invoice_.payment;
-        if (!require(payment.means_code, "BR-DE-1", "BT-81",
+        if (!require(payment.means_code, "BR-49", "BT-81",
                 "Die Zahlungsart fehlt, zum Beispiel „58 - SEPA-Überweisung“"))
             return;
         if (!is_accepted_payment_means(payment.means_code))

@@ -36,6 +36,16 @@ const DocTexts& letter_texts()
     return texts;
 }
 
+// In which language that text of the catalogue stands here; null for words of the user's own.
+const DocTexts* catalogue_of(const std::string& text, std::string_view key)
+{
+    static const DocTexts english("en");
+    for (const auto* texts : {&letter_texts(), &english})
+        if (text == texts->t(key))
+            return texts;
+    return nullptr;
+}
+
 // --- parties
 
 void map_address(Address& address, const Json& block)
@@ -186,8 +196,14 @@ std::string payment_terms(const Json& document, const std::string& due_date)
         auto text = texts.t(key);
         return text.ends_with(':') ? text.substr(0, text.size() - 1) + "." : text;
     };
-    if (const auto reason = sales::nothing_to_pay(document); !reason.empty())
-        return sentence(reason);
+    if (const auto reason = sales::nothing_to_pay(document); !reason.empty()) {
+        const auto kind = sales::resolve_invoice_kind(document);
+        const auto date = parse_date(due_date);
+        const auto own = replace_all(
+            trimmed_at(document, "texts.payment_text"), "{due}", date ? to_german(*date) : std::string());
+        const bool is_credit = kind.is_credit_note && kind.variant != "CANCELLATION_INVOICE";
+        return is_credit && !own.empty() && !catalogue_of(own, "PAYMENT_DEFAULT") ? own : sentence(reason);
+    }
     const auto way = sales::payment_way(sales::document_payment_means(document));
     const bool is_debited = way == sales::PaymentWay::direct_debit;
     if (const auto terms = agreed_terms(document); !terms.empty() && !is_debited)
@@ -241,6 +257,8 @@ void map_delivery(EInvoice& invoice, const Json& document)
         invoice.period_end = end;
     } else if (delivery.date.empty()) {
         delivery.date = start;
+    } else if (start != delivery.date) {
+        invoice.period_start = invoice.period_end = start;
     }
     delivery.name = trimmed_at(block, "name");
     delivery.location = trimmed_at(block, "location_id");
@@ -417,22 +435,22 @@ Line map_line(const Json& entry, size_t position, const Json& document)
 
 // --- sums
 
-// What the letter says about the exemption.
+// What the letter says about the exemption. A default sentence gives way to the one that fits this invoice.
 std::string exemption_note(const Json& document, const std::string& category)
 {
-    const auto& texts = letter_texts();
-    const auto note_or = [&](const char* path, std::string_view usual) {
-        return text_or(trimmed_at(document, path), texts.t(usual));
+    const auto note_or = [&](const char* path, std::string_view hint, std::string_view usual = {}) {
+        const auto note = trimmed_at(document, path);
+        const auto* texts = note.empty() ? &letter_texts() : catalogue_of(note, usual);
+        return texts ? texts->t(hint) : note;
     };
-    if (sales::recipient_owes_tax(category)) {
-        const auto hint = sales::reverse_charge_hint(text_at(document, "buyer.country_code"));
-        const auto note = note_or("texts.reverse_charge_note", hint);
-        return note == texts.t("HINT_REVERSE_CHARGE_DEFAULT") ? texts.t(hint) : note;
-    }
+    if (sales::recipient_owes_tax(category))
+        return note_or("texts.reverse_charge_note",
+            sales::reverse_charge_hint(text_at(document, "buyer.country_code")),
+            "HINT_REVERSE_CHARGE_DEFAULT");
     if (category == "G")
         return note_or("texts.export_note", "HINT_EXPORT_DEFAULT");
     if (category == "K")
-        return note_or("texts.export_note", "HINT_INTRA_COMMUNITY");
+        return note_or("texts.export_note", "HINT_INTRA_COMMUNITY", "HINT_EXPORT_DEFAULT");
     if (category == "E"
         && (sales::is_small_business(document) || flag_at(document, "texts.small_business_note")))
         return note_or("texts.small_business_note", "HINT_SMALL_BUSINESS");

@@ -339,11 +339,11 @@ PackSummary build_from_infopaket_zip(const fs::path& infopaket_zip, const fs::pa
         return summary;
     } catch (const PackError& error) {
         record_pack_event(
-            "zugferd_infopaket_import.failed", {{"zip_file", name}, {"error_code", error.code}}, 1);
+            "zugferd_infopaket_import.failed", {{"zip_file", name}, {"error_code", error.code}});
         throw;
     } catch (const std::exception& error) {
         record_pack_event(
-            "zugferd_infopaket_import.failed", {{"zip_file", name}, {"error_code", "import_failed"}}, 1);
+            "zugferd_infopaket_import.failed", {{"zip_file", name}, {"error_code", "import_failed"}});
         throw PackError("import_failed", error.what());
     }
 }

@@ -181,14 +181,17 @@ std::string publication_label(const std::string& family, const std::string& vers
     return label + " · Infopaket vom " + (day ? to_german(*day) : date);
 }
 
-void record_pack_event(const std::string& event, const Json& extra, int exit_code, const Json& hashes)
+void record_pack_event(const std::string& event, const Json& extra, const Json& hashes)
 {
+    // Making a pack counts as a run of its own program, which alone has an exit code for failures.
+    const bool is_import = event.starts_with("zugferd_infopaket_import");
+    const auto* component = is_import ? "zugferd_infopaket_runtime_builder" : "zugferd_pack_manager";
     try {
         log_run_metadata({.event = event,
-            .command = {"zugferd_pack_manager"},
-            .versions = {{"component", "zugferd_pack_manager"}},
+            .command = {is_import ? "zugferd_infopaket_import" : component},
+            .versions = {{"component", component}},
             .hashes = hashes,
-            .exit_code = exit_code,
+            .exit_code = is_import && event.ends_with(".failed") ? 1 : 0,
             .extra = extra});
     } catch (const std::exception& error) {
         LOG.warning("Event not recorded: {}", error.what());

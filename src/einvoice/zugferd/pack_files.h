@@ -39,9 +39,8 @@ std::string language_label(std::string_view code);
 std::string publication_label(const std::string& family, const std::string& version,
     const std::string& language, const std::string& date);
 
-// One line in the log of engine runs.
-void record_pack_event(
-    const std::string& event, const Json& extra, int exit_code = 0, const Json& hashes = Json::object());
+// One line in the log of engine runs. An event that ends in ".failed" says what went wrong in `extra`.
+void record_pack_event(const std::string& event, const Json& extra, const Json& hashes = Json::object());
 
 // A new folder for unpacking. Its path is short, since the official names are long.
 std::filesystem::path new_unpack_path();

@@ -207,7 +207,7 @@ ZugferdPackManager::ZugferdPackManager() : packs_root_(get_data_dir() / "zugferd
     try {
         record_pack_event("zugferd_pack.migrate_index.completed", repair_index());
     } catch (const std::exception& error) {
-        record_pack_event("zugferd_pack.migrate_index.failed", {{"error_code", category_of(error)}}, 1);
+        record_pack_event("zugferd_pack.migrate_index.failed", {{"error_code", category_of(error)}});
         throw;
     }
 }
@@ -224,17 +224,17 @@ PackInfo ZugferdPackManager::install_pack(const fs::path& zip_path)
             facts["commit_mode"] = run.commit_mode;
         else
             facts["result"] = "already_installed";
-        record_pack_event("zugferd_pack.install.completed", facts, 0, run.hashes);
+        record_pack_event("zugferd_pack.install.completed", facts, run.hashes);
         return pack;
     } catch (const PackError& error) {
         record_pack_event("zugferd_pack.install.failed",
             {{"zip_file", name}, {"error_code", error.code}, {"error_hint", text_or(error.hint, error.code)}},
-            1, run.hashes);
+            run.hashes);
         throw;
     } catch (const std::exception& error) {
         LOG.error("Pack not installed: {}", error.what());
         record_pack_event("zugferd_pack.install.failed",
-            {{"zip_file", name}, {"error_code", "install_failed"}, {"error_hint", "install_failed"}}, 1,
+            {{"zip_file", name}, {"error_code", "install_failed"}, {"error_hint", "install_failed"}},
             run.hashes);
         throw PackError("install_failed", error.what());
     }
@@ -300,12 +300,12 @@ PackInfo ZugferdPackManager::activate_pack(const std::string& pack_id)
     record_pack_event("zugferd_pack.activate.started", {{"pack_id", pack_id}});
     try {
         auto pack = activate(pack_id);
-        record_pack_event("zugferd_pack.activate.completed", {{"pack_id", pack_id}}, 0,
+        record_pack_event("zugferd_pack.activate.completed", {{"pack_id", pack_id}},
             {{"pack_sha256_12", pack.pack_sha256.substr(0, SHORT_DIGEST)}});
         return pack;
     } catch (const std::exception& error) {
         record_pack_event(
-            "zugferd_pack.activate.failed", {{"pack_id", pack_id}, {"error_hint", category_of(error)}}, 1);
+            "zugferd_pack.activate.failed", {{"pack_id", pack_id}, {"error_hint", category_of(error)}});
         throw;
     }
 }

@@ -102,6 +102,7 @@ struct Production {
     bool may_use_html = true;
     bool may_draw = false;
     bool must_validate = false;
+    std::function<bool()> cancelled = [] { return false; };
 };
 
 // Everything happens in a file beside the target, which is replaced at the very end: an earlier good PDF
@@ -129,10 +130,12 @@ PdfExportResult produce(const Production& job)
                                           : pdfa_failure({})};
 
     const auto& attachments = get(job.snapshot, "attachments");
-    auto missing = merge_pdf_attachments(attachments, document.path(), job.output);
-    if (job.must_validate)
+    auto missing = merge_pdf_attachments(attachments, document.path(), job.output, job.cancelled);
+    if (job.must_validate && !job.cancelled())
         if (const auto finish = postprocess_and_validate_pdfa(document.path(), job.pdf_variant); !finish.ok)
             return {false, pdfa_failure(finish.details)};
+    if (job.cancelled())
+        return {.message = "Export vom User abgebrochen", .user_knows = true};
     document.commit();
     for (auto& name : export_separate_attachments(attachments, job.output))
         missing.push_back(std::move(name));
@@ -197,7 +200,8 @@ PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const 
     job.must_validate = true;
 
     PdfExportResult result;
-    const auto work = [&] {
+    const auto work = [&](const std::function<bool()>& cancelled) {
+        job.cancelled = cancelled;
         try {
             result = produce(job);
         } catch (const std::exception& error) {
@@ -208,7 +212,7 @@ PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const 
     if (environment_.run_long)
         environment_.run_long(work);
     else
-        work();
+        work(job.cancelled);
     return result;
 }
 

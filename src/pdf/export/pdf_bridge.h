@@ -22,8 +22,10 @@ struct PdfExportEnvironment {
     sales::UserPrompt* prompt = nullptr; // without one nobody is asked
     PdfWindowState window;
     // Runs the part of an export that takes seconds and returns when it is done. A window gives a function
-    // that uses a worker thread and keeps painting meanwhile; without one it runs at once.
-    std::function<void(const std::function<void()>&)> run_long;
+    // that uses a worker thread and keeps painting meanwhile; without one it runs at once. The work asks now
+    // and then whether the user still wants it.
+    using Work = std::function<void(const std::function<bool()>& cancelled)>;
+    std::function<void(const Work&)> run_long;
 };
 
 struct PdfExportResult {

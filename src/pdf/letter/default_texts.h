@@ -16,6 +16,7 @@ struct TextPlace {
     std::string preceding_date;
     bool has_end_date = false; // of an offer
 
+    bool gives_money() const { return variant == "CREDIT_NOTE"; }
     bool operator==(const TextPlace&) const = default;
 };
 TextPlace text_place(const Json& document, LetterKind kind);

@@ -50,6 +50,7 @@ Json build_letter(const Json& document, LetterKind kind, const LetterLanguage& l
 
     auto letter = Json::object();
     letter["currency_symbol"] = currency_symbol(source.currency);
+    letter["turns_sign"] = source.turns_sign;
     add_letter_head(letter, source);
     add_letter_texts(letter, source);
     if (kind == LetterKind::dunning)

@@ -116,16 +116,19 @@ std::string delivery_line(const LetterSource& source)
 
 void add_service_date(LabelledRows& rows, const LetterSource& source)
 {
-    const auto from = trimmed_at(source.document, "invoice.service_period_start");
+    const auto from
+        = trimmed(first_text(source.document, {"invoice.service_period_start", "invoice.service_date"}));
     const auto to = trimmed_at(source.document, "invoice.service_period_end");
     const bool is_period = !from.empty() && !to.empty() && from != to;
+    const auto delivered = source.language.date(trimmed_at(source.document, "delivery.date"));
+    const auto served = text_or(source.language.period(from, to), delivered);
     // Down payments are asked for before the work is done.
     const auto label = source.invoice.variant == "DOWN_PAYMENT" ? "LABEL_SERVICE_PLANNED"
         : is_period                                             ? "LABEL_SERVICE_PERIOD"
                                                                 : "LABEL_SERVICE_DATE";
-    rows.add(label,
-        is_period ? source.language.period(from, to)
-                  : source.language.date(trimmed_at(source.document, "invoice.service_date")));
+    rows.add(label, served);
+    if (delivered != served)
+        rows.add("LABEL_DELIVERED", delivered);
 }
 
 void add_references(LabelledRows& rows, const LetterSource& source)

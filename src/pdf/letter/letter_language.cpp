@@ -76,6 +76,8 @@ std::string LetterLanguage::date(const std::string& text) const
 
 std::string LetterLanguage::period(const std::string& from, const std::string& to) const
 {
+    if (from.empty() || to.empty() || from == to)
+        return date(from.empty() ? to : from);
     if (code() == "de")
         return date(from) + "–" + date(to);
     const auto first = date(from);

@@ -25,12 +25,21 @@ Decimal due_amount(const LetterSource& source)
                                               : sales::settle(source.document).amount_due().rounded();
 }
 
+// An invoice that is paid already, whatever was written before that was known.
+bool is_settled(const LetterSource& source)
+{
+    const auto settlement = sales::settle(source.document);
+    return !source.credits() && !settlement.prepayments.empty()
+        && !sales::nothing_to_pay(source.document).empty();
+}
+
 // The sentence that the user has written. A default one gives way: it may be in another language, and it asks
 // for a transfer where none is due.
 std::string own_payment_text(const LetterSource& source)
 {
     const auto text = source.text("texts.payment_text");
-    if (source.kind == LetterKind::dunning || source.defaults.has("PAYMENT_DEFAULT", text))
+    if (source.kind == LetterKind::dunning || source.defaults.has("PAYMENT_DEFAULT", text)
+        || is_settled(source))
         return {};
     return trimmed(fill_payment_text(text, due_date_of(source)));
 }

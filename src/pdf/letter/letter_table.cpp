@@ -91,10 +91,7 @@ Json details_of(const Json& line, const Wording& wording, const LetterSource& so
     };
     if (const auto code = trimmed_at(line, "product_code"); !code.empty())
         add(fmt::format("{} {}", source.t("PRODUCT_CODE"), code));
-    const auto from = trimmed_at(line, "period_start");
-    const auto to = trimmed_at(line, "period_end");
-    if (!from.empty() && !to.empty())
-        add(source.language.period(from, to));
+    add(source.language.period(trimmed_at(line, "period_start"), trimmed_at(line, "period_end")));
     add(text_at(line, "notes"));
     return details;
 }
@@ -277,6 +274,12 @@ void add_document_adjustments(Totals& totals, const LetterSource& source)
     add(charges, "CHARGE", 1);
 }
 
+bool is_small_business(const LetterSource& source)
+{
+    return sales::is_small_business(source.document)
+        && decimal_at(source.document, "amounts.tax_total").is_zero();
+}
+
 void add_prepayments(Totals& totals, const LetterSource& source)
 {
     const auto& language = source.language;
@@ -292,9 +295,10 @@ void add_prepayments(Totals& totals, const LetterSource& source)
 
     for (const auto& row : settlement.prepayments) {
         const auto date = language.date(row.date);
-        const auto reference = text_or(row.invoice_reference, row.reference);
-        const auto note = fmt::format("{}: {} {}, {} {}", text_or(reference, source.t("PREPAYMENT")),
-            source.t("NET"), language.amount(row.paid.net), source.t("VAT"), language.amount(row.paid.tax));
+        auto note = text_or(row.invoice_reference, row.reference);
+        if (!is_small_business(source) && !row.paid.net.is_zero()) // else nothing but the sum is known
+            note = fmt::format("{}: {} {}, {} {}", text_or(note, source.t("PREPAYMENT")), source.t("NET"),
+                language.amount(row.paid.net), source.t("VAT"), language.amount(row.paid.tax));
         totals.add(date.empty() ? source.t("PREPAYMENT")
                                 : fmt::format("{} {} {}", source.t("PREPAYMENT"), source.t("DATED"), date),
             row.paid.gross * sign, note);
@@ -320,12 +324,6 @@ std::string_view total_label(const LetterSource& source)
     const auto total = decimal_at(source.document, "amounts.total_gross");
     const bool is_due = !source.cancels() && sales::settle(source.document).amount_due() == total;
     return is_due ? "SUM_INVOICE" : "SUM_INVOICE_BEFORE";
-}
-
-bool is_small_business(const LetterSource& source)
-{
-    return sales::is_small_business(source.document)
-        && decimal_at(source.document, "amounts.tax_total").is_zero();
 }
 
 // Who answers for the tax of a company from abroad, as the law wants it on the invoice.
@@ -382,14 +380,14 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
             ? source.t(reverse_charge_hint(document))
             : reverse_charge);
     const auto exported = source.text("texts.export_note");
-    add(exported);
+    const bool names_exports = source.defaults.has("HINT_EXPORT_DEFAULT", exported);
+    add(names_exports ? source.t(sales::export_hint(document)) : exported);
     for (const auto& line : list_at(document, "lines"))
         if (decimal_at(line, "tax_rate").is_zero())
             add(own_reason(line));
     if (is_small_business(source) && small_business.empty() && !all_say_why(document, "E"))
         add(source.t("HINT_SMALL_BUSINESS"));
     // What was typed for the whole invoice explains all of its category.
-    const bool names_exports = source.defaults.has("HINT_EXPORT_DEFAULT", exported);
     const auto is_explained = [&](std::string_view category) {
         return sales::recipient_owes_tax(category) ? !reverse_charge.empty()
                                                    : !exported.empty() && (category == "G" || !names_exports);

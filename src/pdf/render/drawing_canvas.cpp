@@ -1,5 +1,6 @@
 #include "pdf/render/drawing_canvas.h"
 
+#include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
@@ -17,13 +18,15 @@ namespace {
 
 constexpr const char* ENCODING = "WinAnsiEncoding";
 constexpr const char* FONTS[] = {"Helvetica", "Helvetica-Bold", "Helvetica-Oblique"};
+constexpr const char* FONT_FILES[] = {"Lato-Regular.ttf", "Lato-Bold.ttf", "Lato-Regular.ttf"};
+constexpr char UNKNOWN_LETTER = '\x1a';
 
 void on_error(HPDF_STATUS error, HPDF_STATUS detail, void*)
 {
     throw std::runtime_error(fmt::format("drawing error {:#x} ({})", error, detail));
 }
 
-// The standard fonts know the letters of Western Europe only.
+// For the standard fonts, which know the letters of Western Europe only.
 std::string to_windows_1252(const std::string& text)
 {
     UErrorCode status = U_ZERO_ERROR;
@@ -53,6 +56,7 @@ DrawingCanvas::DrawingCanvas() : document_(HPDF_New(on_error, nullptr), HPDF_Fre
     if (!document_)
         throw std::runtime_error("no memory for drawing");
     HPDF_SetCompressionMode(document_.get(), HPDF_COMP_ALL);
+    HPDF_UseUTFEncodings(document_.get());
 }
 
 void DrawingCanvas::add_page()
@@ -61,18 +65,28 @@ void DrawingCanvas::add_page()
     HPDF_Page_SetSize(page_, HPDF_PAGE_SIZE_A4, HPDF_PAGE_PORTRAIT);
 }
 
-void DrawingCanvas::select(const TextStyle& style) const
+std::string DrawingCanvas::select(const TextStyle& style, const std::string& text) const
 {
-    const auto* name = FONTS[static_cast<int>(style.face)];
-    HPDF_Page_SetFontAndSize(page_, HPDF_GetFont(document_.get(), name, ENCODING), style.size);
+    const auto face = static_cast<size_t>(style.face);
+    auto letters = to_windows_1252(text);
+    if (letters.find(UNKNOWN_LETTER) == std::string::npos) {
+        HPDF_Page_SetFontAndSize(page_, HPDF_GetFont(document_.get(), FONTS[face], ENCODING), style.size);
+        return letters;
+    }
+    auto& name = loaded_fonts_[face];
+    if (!name)
+        name = HPDF_LoadTTFontFromFile(
+            document_.get(), from_path(get_resource_path("fonts") / FONT_FILES[face]).c_str(), HPDF_TRUE);
+    HPDF_Page_SetFontAndSize(page_, HPDF_GetFont(document_.get(), name, "UTF-8"), style.size);
+    return text;
 }
 
 void DrawingCanvas::text(float x, float y, const std::string& text, const TextStyle& style)
 {
-    select(style);
+    const auto letters = select(style, text);
     HPDF_Page_SetRGBFill(page_, style.ink.red, style.ink.green, style.ink.blue);
     HPDF_Page_BeginText(page_);
-    HPDF_Page_TextOut(page_, x, HEIGHT - y, to_windows_1252(text).c_str());
+    HPDF_Page_TextOut(page_, x, HEIGHT - y, letters.c_str());
     HPDF_Page_EndText(page_);
 }
 
@@ -127,8 +141,8 @@ bool DrawingCanvas::picture(const std::filesystem::path& file, float x, float y,
 
 float DrawingCanvas::width_of(const std::string& text, const TextStyle& style) const
 {
-    select(style);
-    return HPDF_Page_TextWidth(page_, to_windows_1252(text).c_str());
+    const auto letters = select(style, text);
+    return HPDF_Page_TextWidth(page_, letters.c_str());
 }
 
 std::vector<std::string> DrawingCanvas::lines_of(

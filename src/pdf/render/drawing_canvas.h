@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -53,10 +54,12 @@ public:
     void save(const std::filesystem::path& output);
 
 private:
-    void select(const TextStyle& style) const;
+    // Chooses a font that has these letters, and answers them as it wants them.
+    std::string select(const TextStyle& style, const std::string& text) const;
 
     std::unique_ptr<_HPDF_Doc_Rec, void (*)(_HPDF_Doc_Rec*)> document_;
     _HPDF_Dict_Rec* page_ = nullptr;
+    mutable std::array<const char*, 3> loaded_fonts_ = {}; // by face, for letters that the usual ones lack
 };
 
 }

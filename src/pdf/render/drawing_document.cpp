@@ -236,9 +236,29 @@ std::vector<std::string> texts_at(const Json& record, std::string_view path)
     return texts;
 }
 
-// How the letter asks for the money, or says why it does not.
-void take_payment(DrawnDocument& document, const Json& letter)
+// A cancellation takes back what its positions say.
+void turn_signs(DrawnDocument& document)
 {
+    for (auto& [rate, items] : document.items)
+        for (auto& item : items) {
+            item.quantity = -item.quantity;
+            item.total = -item.total;
+        }
+    for (auto& [label, amount] : document.adjustments)
+        amount = -amount;
+    document.totals = {-document.totals.net, -document.totals.tax, -document.totals.gross};
+}
+
+// What the letter says of its kind of invoice, and how it asks for the money or says why it does not.
+void take_letter(DrawnDocument& document, const Json& letter)
+{
+    if (flag_at(letter, "turns_sign"))
+        turn_signs(document);
+    document.intro = join(texts_at(letter, "intro"), "\n\n");
+    for (const auto& row : list_at(letter, "totals")) // the tax on each down payment
+        if (const auto note = text_at(row, "note"); !note.empty())
+            document.notes.push_back(
+                fmt::format("{}: {} ({})", text_at(row, "label"), text_at(row, "amount"), note));
     document.closing = join(texts_at(letter, "payment.lead"), "\n");
     for (const auto& row : list_at(letter, "payment.rows"))
         document.payment.push_back(fmt::format("{}: {}", text_at(row, "label"), text_at(row, "value")));
@@ -308,7 +328,7 @@ DrawnDocument read_drawn_document(const Json& data, const Json& company, DrawnKi
     if (asks_for_money)
         document.balance = balance_of(data, document.totals);
     if (kind == DrawnKind::invoice && data.contains("letter"))
-        take_payment(document, data["letter"]);
+        take_letter(document, data["letter"]);
     else if (asks_for_money)
         add_payment(document, data, language);
     document.legal_note = language.t(words.note_key);

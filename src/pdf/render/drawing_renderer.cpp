@@ -199,6 +199,21 @@ private:
         y_ += document_.kind == DrawnKind::invoice ? 50 : 30;
     }
 
+    // No row may be higher than a page, and none leaves a page half empty.
+    std::vector<std::string> parts_of(const std::string& description) const
+    {
+        constexpr size_t MOST_LINES = 25;
+        std::vector<std::string> parts;
+        size_t count = 0;
+        for (const auto& line : canvas_.lines_of(description, NORMAL, column_width(1) - 2 * CELL_PADDING)) {
+            if (count++ % MOST_LINES == 0)
+                parts.push_back(line);
+            else
+                parts.back() += "\n" + line;
+        }
+        return parts;
+    }
+
     float row_height(const Cells& cells) const
     {
         const auto lines = canvas_.lines_of(cells[1], NORMAL, column_width(1) - 2 * CELL_PADDING).size();
@@ -244,10 +259,14 @@ private:
         float height = NORMAL.leading + 2 * CELL_PADDING + SUBTOTALS;
         for (const auto& item : items) {
             const auto quantity = Json(item.quantity).dump();
-            rows.push_back({std::to_string(++position), item.description, item.unit, money(item.unit_price),
-                quantity, money(item.total)});
-            height += row_height(rows.back());
+            auto parts = parts_of(item.description);
+            rows.push_back({std::to_string(++position), std::move(parts.front()), item.unit,
+                money(item.unit_price), quantity, money(item.total)});
+            for (size_t part = 1; part < parts.size(); ++part)
+                rows.push_back({"", std::move(parts[part])});
         }
+        for (const auto& row : rows)
+            height += row_height(row);
         if (height <= BOTTOM - TOP)
             need(height);
         draw_head();

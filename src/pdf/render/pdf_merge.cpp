@@ -49,8 +49,8 @@ bool is_pdf(const AttachmentFile& file)
     return to_lower(from_path(file.path.extension())) == ".pdf";
 }
 
-void write_merged(
-    const fs::path& document, const std::vector<AttachmentFile>& files, MissingAttachments& missing)
+void write_merged(const fs::path& document, const std::vector<AttachmentFile>& files,
+    MissingAttachments& missing, const std::function<bool()>& cancelled)
 {
     QPDF merged;
     merged.processFile(from_path(document).c_str());
@@ -58,7 +58,7 @@ void write_merged(
     std::vector<std::unique_ptr<ForeignPdf>> sources; // pages refer to them until everything is written
     for (const auto& file : files) {
         try {
-            auto& source = *sources.emplace_back(std::make_unique<ForeignPdf>(file.path));
+            auto& source = *sources.emplace_back(std::make_unique<ForeignPdf>(file.path, cancelled));
             for (auto& page : QPDFPageDocumentHelper(source.document()).getAllPages())
                 pages.addPage(page, false);
         } catch (const std::exception& error) {
@@ -102,8 +102,8 @@ std::string copy_file(const AttachmentFile& file, const fs::path& folder)
 
 }
 
-MissingAttachments merge_pdf_attachments(
-    const Json& attachments, const fs::path& document, const fs::path& target)
+MissingAttachments merge_pdf_attachments(const Json& attachments, const fs::path& document,
+    const fs::path& target, const std::function<bool()>& cancelled)
 {
     MissingAttachments missing;
     if (attachment_mode(attachments) != "MERGE")
@@ -118,7 +118,7 @@ MissingAttachments merge_pdf_attachments(
     if (files.empty())
         return missing;
     try {
-        write_merged(document, files, missing);
+        write_merged(document, files, missing, cancelled);
         LOG.info("PDF merge completed: {} attachment(s) appended.", files.size());
     } catch (const std::exception& error) {
         LOG.error("PDF merge failed: {}", error.what());

@@ -17,13 +17,22 @@ constexpr std::string_view EU_COUNTRIES[] = {"AT", "BE", "BG", "CY", "CZ", "DE",
 // A small business has no VAT to leave out: what it sells is exempt, unless its category says more.
 constexpr std::string_view WITHOUT_VAT[] = {"E", "AE", "K", "G", "O"};
 
+bool goes_to_other_eu_country(const Json& document)
+{
+    // Every document has a country of delivery: alone it is no address.
+    const auto& delivery = object_at(document, "delivery");
+    const bool has_address = !first_text(delivery, {"street", "postcode", "city"}).empty();
+    return is_other_eu_country(
+        has_address ? text_at(delivery, "country_code") : text_at(document, "buyer.country_code"));
+}
+
 std::string category_of_sentence(const Json& document)
 {
     const auto has = [&](const char* path) { return !trimmed_at(document, path).empty(); };
     if (has("texts.reverse_charge_note"))
         return "AE";
     if (has("texts.export_note"))
-        return "G";
+        return goes_to_other_eu_country(document) ? "K" : "G";
     return has("texts.small_business_note") ? "E" : "S";
 }
 
@@ -68,6 +77,15 @@ std::string_view reverse_charge_hint(std::string_view country_code)
     if (country.empty() || country == "DE")
         return "HINT_REVERSE_CHARGE_DEFAULT";
     return is_other_eu_country(country) ? "HINT_REVERSE_CHARGE_EU" : "HINT_REVERSE_CHARGE_ABROAD";
+}
+
+std::string_view export_hint(const Json& document)
+{
+    const auto has = [&](std::string_view category) {
+        return std::ranges::any_of(list_at(document, "lines"),
+            [&](const Json& line) { return vat_category_of(line, document) == category; });
+    };
+    return has("K") && !has("G") ? "HINT_INTRA_COMMUNITY" : "HINT_EXPORT_DEFAULT";
 }
 
 }

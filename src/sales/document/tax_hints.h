@@ -27,5 +27,7 @@ std::string vat_category_of(const Json& item, const Json& document);
 
 // Which text of the catalogue says that the recipient owes the tax: his country decides by which law.
 std::string_view reverse_charge_hint(std::string_view country_code);
+// The same for "Export": within the union no goods are exported.
+std::string_view export_hint(const Json& document);
 
 }

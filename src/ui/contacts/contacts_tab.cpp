@@ -23,7 +23,6 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr size_t MENU_TEXT = 40;
 constexpr int ROOM_FOR_BOTH = 560; // the list and the finance card
 constexpr int LEAST_LIST_HEIGHT = 56;
@@ -115,11 +114,7 @@ void ContactsTab::resizeEvent(QResizeEvent* event)
 
 QWidget* ContactsTab::build_title_row()
 {
-    auto* box = new QWidget;
-    box->setFixedHeight(TITLE_ROW_HEIGHT);
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(GAP);
+    auto* row = make_title_row(0);
     row->addWidget(make_label("Kontakte", TextRole::page_title));
     row->addStretch();
     row->addWidget(new BackButton(app_.navigation()));
@@ -130,7 +125,7 @@ QWidget* ContactsTab::build_title_row()
     row->addWidget(create);
     row->addWidget(transfer);
     build_menus(create, transfer);
-    return box;
+    return row->parentWidget();
 }
 
 void ContactsTab::build_menus(QPushButton* create, QPushButton* transfer)
@@ -212,19 +207,21 @@ void ContactsTab::reload()
         return;
     }
     struct Listing {
-        StoredContacts read;
+        std::shared_ptr<const std::vector<Contact>> contacts;
+        std::string problem;
         std::vector<Json> rows;
     };
     list_reader_.ask(
         [store, view = view_, figures = figures_] {
-            Listing listing{read_contacts(*store, view.status), {}};
-            listing.rows = build_contact_rows(listing.read.contacts, view, figures.get());
-            return listing;
+            auto read = read_contacts(*store, view.status);
+            auto rows = build_contact_rows(read.contacts, view, figures.get());
+            return Listing{std::make_shared<const std::vector<Contact>>(std::move(read.contacts)),
+                std::move(read.problem), std::move(rows)};
         },
         [this](Listing& listing) {
-            contacts_ = std::make_shared<const std::vector<Contact>>(std::move(listing.read.contacts));
-            if (!listing.read.problem.empty())
-                say(to_qt(listing.read.problem));
+            contacts_.swap(listing.contacts);
+            if (!listing.problem.empty())
+                say(to_qt(listing.problem));
             show_rows(std::move(listing.rows));
             const auto wanted = std::exchange(wanted_, std::nullopt);
             if (wanted && !select(*wanted) && view_ != view_showing(*wanted))
@@ -391,15 +388,17 @@ void ContactsTab::change_views(
             this);
 }
 
+// What is on display when a question is asked is meant, whatever is when it is answered.
 void ContactsTab::save_view()
 {
+    const auto view = view_;
     const auto name = ask_text(this,
         {.title = "Ansicht speichern",
             .prompt = "Name der Ansicht:",
             .initial = to_qt(text_or(view_name_, "Neue Ansicht"))});
     if (name)
-        change_views([name = from_qt(*name), view = view_](auto& views) { views.put(name, view); },
-            from_qt(*name), "Ansicht gespeichert: " + *name);
+        change_views([name = from_qt(*name), view](auto& views) { views.put(name, view); }, from_qt(*name),
+            "Ansicht gespeichert: " + *name);
 }
 
 void ContactsTab::rename_view()
@@ -408,11 +407,11 @@ void ContactsTab::rename_view()
         notify_info("Ansichten", "Standardansichten können nicht umbenannt werden.", this);
         return;
     }
-    const auto name = ask_text(
-        this, {.title = "Ansicht umbenennen", .prompt = "Neuer Name:", .initial = to_qt(view_name_)});
+    const auto before = view_name_;
+    const auto name
+        = ask_text(this, {.title = "Ansicht umbenennen", .prompt = "Neuer Name:", .initial = to_qt(before)});
     if (name)
-        change_views(
-            [before = view_name_, after = from_qt(*name)](auto& views) { views.rename(before, after); },
+        change_views([before, after = from_qt(*name)](auto& views) { views.rename(before, after); },
             from_qt(*name), "Ansicht umbenannt: " + *name);
 }
 
@@ -422,10 +421,11 @@ void ContactsTab::delete_view()
         notify_info("Ansichten", "Standardansichten können nicht gelöscht werden.", this);
         return;
     }
-    if (notify_confirm("Ansicht löschen", to_qt("Ansicht '" + view_name_ + "' wirklich löschen?"), this,
-            {.loses_data = true}))
-        change_views([name = view_name_](auto& views) { views.remove(name); }, ACTIVE_CUSTOMERS,
-            to_qt("Ansicht gelöscht: " + view_name_));
+    const auto name = view_name_;
+    if (notify_confirm(
+            "Ansicht löschen", to_qt("Ansicht '" + name + "' wirklich löschen?"), this, {.loses_data = true}))
+        change_views([name](auto& views) { views.remove(name); }, ACTIVE_CUSTOMERS,
+            to_qt("Ansicht gelöscht: " + name));
 }
 
 void ContactsTab::show_menu(const QPoint& position, const Contact& contact)

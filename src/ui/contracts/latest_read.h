@@ -12,6 +12,7 @@ namespace orvedo::ui {
 // Reads on a worker what a view shows. Only the answer to the latest question arrives, so that quick changes
 // of a selection or filter never show what is outdated. Make it the last member of its view: no answer comes
 // any more once it is gone.
+// A view that keeps the answer swaps it with what it has shown so far, which may take long to destroy.
 //
 //     reader_.ask([store] { return read_rows(*store); }, [this](std::vector<Row>& rows) { show(rows); });
 class LatestRead {
@@ -31,8 +32,8 @@ public:
                     return;
                 if (is_latest())
                     show(*result);
-                else // destroyed here, 100,000 rows would hold up who types
-                    queue_.submit([outdated = std::move(result)] {});
+                // Destroyed here, 100,000 rows would hold up who types.
+                queue_.submit([former = std::move(result)] {});
             },
             [is_latest, on_error = std::move(on_error)](const std::exception& error) {
                 if (on_error && is_latest())

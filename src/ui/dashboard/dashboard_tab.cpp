@@ -29,7 +29,6 @@ namespace {
 
 const Logger LOG("dashboard");
 
-constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int SETTLE_MS = 160; // a save tells of itself more than once
 constexpr int MINUTE_MS = 60'000;
 
@@ -181,15 +180,12 @@ DashboardTab::~DashboardTab() = default;
 
 QWidget* DashboardTab::build_title_row()
 {
-    auto* box = new QWidget;
-    box->setFixedHeight(TITLE_ROW_HEIGHT);
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
+    auto* row = make_title_row();
     row->addWidget(make_label("Dashboard Überblick", TextRole::page_title));
     row->addStretch();
     date_ = named(make_label({}, TextRole::muted), "date");
     row->addWidget(date_);
-    return box;
+    return row->parentWidget();
 }
 
 QWidget* DashboardTab::build_figure_cards()

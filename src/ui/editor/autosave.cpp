@@ -99,7 +99,8 @@ void Autosave::offer()
     }
     const auto answer = notify_question("Auto-Save gefunden",
         "Eine automatisch gespeicherte Rechnung wurde gefunden.\n\nDatei: " + to_qt(path)
-            + "\nMöchten Sie diese laden?",
+            + "\nMöchten Sie diese laden?\n\nBis Sie sich entscheiden, wird nichts anderes automatisch "
+              "gespeichert.",
         shown_.window(), {.yes = "Laden", .no = "Verwerfen", .cancel = "Später"});
     if (answer == Answer::cancel || (answer == Answer::yes && !restore(file.value)))
         return;

@@ -2,6 +2,7 @@
 
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "ui/contracts/store_for_writing.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/attempt.h"
@@ -96,13 +97,9 @@ void CustomerCard::save_to_database()
         return;
     }
     auto& app = context_.document.app();
-    if (!app.ensure_shared_db_write_allowed(QString("Stammdaten speichern"), this))
+    const auto repo = store_for_writing(app, "Stammdaten speichern", this);
+    if (!repo)
         return;
-    const auto repo = app.repositories().repo(); // a new right to write has bound another one
-    if (!repo) {
-        notify_warning("Kunde", "Repository unterstützt kein Speichern von Kunden.", this);
-        return;
-    }
     try {
         const auto result = save_customer(*repo, parties, this);
         if (result == CustomerSave::cancelled)

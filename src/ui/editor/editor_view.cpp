@@ -31,7 +31,6 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int LEFT_COLUMN_WIDTH = 400;
 constexpr int WIDE = 1270; // from here on the positions have room for all their columns beside the data
 
@@ -48,11 +47,7 @@ EditorView::EditorView(const FormContext& context) : context_(context)
 
 QWidget* EditorView::build_title_row()
 {
-    auto* box = new QWidget;
-    box->setFixedHeight(TITLE_ROW_HEIGHT);
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
-    row->setSpacing(GAP);
+    auto* row = make_title_row();
     title_ = named(new CutLabel("body", "Kein Dokument geöffnet"), "document_title");
     row->addWidget(
         make_label(to_qt(ui_texts::t("tab_titles.document_editor", "Dokumenteditor")), TextRole::page_title));
@@ -73,7 +68,7 @@ QWidget* EditorView::build_title_row()
     auto* save_key = new QShortcut(QKeySequence::Save, this);
     save_key->setContext(Qt::WidgetWithChildrenShortcut);
     connect(save_key, &QShortcut::activated, save_, &QPushButton::click);
-    return box;
+    return row->parentWidget();
 }
 
 QPushButton* EditorView::add_command(

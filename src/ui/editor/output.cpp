@@ -75,8 +75,11 @@ pdf::PdfExportResult render(ShownDocument& shown, const Json& document, const fs
     environment.window.default_pdfa_enabled = shown.app().pdf_choices().default_pdfa_enabled;
     environment.window.editor_save_path = shown.form().save_path;
     environment.window.editor_logo_path = shown.form().logo_path;
-    environment.run_long = [&shown](const std::function<void()>& work) {
-        run_with_progress(shown.window(), "PDF wird erstellt …", work);
+    environment.run_long = [&](const pdf::PdfExportEnvironment::Work& work) {
+        run_with_progress(shown.window(), "PDF wird erstellt …", [&](const Progress& progress) {
+            progress.report(from_path(file.filename()));
+            work([&] { return progress.is_cancelled(); });
+        });
     };
     return pdf::PDFGeneratorBridge(std::move(environment)).generate_pdf_from_editor(document, file);
 }

@@ -137,7 +137,8 @@ void load_preset(ShownDocument& shown, const QString& name)
         return;
     }
     shown.set_parties(parties, ChangedBy::program);
-    shown.change_form([&](sales::EditorForm& changed) { changed = std::move(form); });
+    shown.replace_form(std::move(form));
+    shown.named_invoice_changed(); // or the way in which it is corrected
     renew_proposed_number(shown);
     shown.app().notify("Preset '" + name + "' wurde geladen.", Notice::ok);
 }

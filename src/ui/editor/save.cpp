@@ -19,6 +19,7 @@
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -114,12 +115,22 @@ Target choose_target(ShownDocument& shown, SalesRepository& repository, bool tak
     return is_own ? own : Target{number, is_same ? text_at(*stored, "meta.snapshot_id") : std::string()};
 }
 
+// With its files, which may go to a share.
+SnapshotSaveReceipt save_beside_window(
+    ShownDocument& shown, SalesRepository& repository, Json& snapshot, const sales::SaveOptions& options)
+{
+    SnapshotSaveReceipt receipt;
+    run_with_progress(shown.window(), "Das Dokument wird gespeichert …",
+        [&] { receipt = repository.save_document_snapshot(snapshot, options); });
+    return receipt;
+}
+
 // Nothing when the user leaves the version that somebody else has stored meanwhile.
 std::optional<SnapshotSaveReceipt> write(
     ShownDocument& shown, SalesRepository& repository, Json& snapshot, sales::SaveOptions options)
 {
     try {
-        return repository.save_document_snapshot(snapshot, options);
+        return save_beside_window(shown, repository, snapshot, options);
     } catch (const sales::SaveConflict& conflict) {
         const auto stored = repository.load_document(options.doc_type, sales::snapshot_primary_id(snapshot));
         if (stored && is_issued(*stored))
@@ -130,7 +141,7 @@ std::optional<SnapshotSaveReceipt> write(
                 shown.window(), {.loses_data = true}))
             return {};
         options.based_on = stored ? text_at(*stored, "meta.snapshot_id") : std::string();
-        return repository.save_document_snapshot(snapshot, options);
+        return save_beside_window(shown, repository, snapshot, options);
     }
 }
 

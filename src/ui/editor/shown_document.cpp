@@ -159,6 +159,13 @@ void ShownDocument::change_form(const std::function<void(sales::EditorForm&)>& c
     show_change();
 }
 
+void ShownDocument::replace_form(sales::EditorForm form)
+{
+    record() = std::move(form);
+    mark_dirty();
+    show_anew();
+}
+
 void ShownDocument::mark_dirty()
 {
     if (document_.is_issued() && !state().dirty) // told at the first letter, not after an hour
@@ -175,6 +182,7 @@ void ShownDocument::mark_dirty()
 void ShownDocument::show_anew()
 {
     text_place_ = pdf::text_place(record());
+    other_payment_text_.clear();
     fit_default_texts();
     show_change();
 }
@@ -183,8 +191,12 @@ void ShownDocument::show_anew()
 bool ShownDocument::fit_default_texts()
 {
     const auto before = std::exchange(text_place_, pdf::text_place(record()));
+    const bool changes_sides = before.gives_money() != text_place_.gives_money();
     return document_.adjust_texts([&](sales::EditorForm& form) {
-        return default_texts_.fit(form, before, text_or(form.language, current_doc_texts()->language()));
+        if (changes_sides)
+            std::swap(form.text_payment, other_payment_text_);
+        return default_texts_.fit(form, before, text_or(form.language, current_doc_texts()->language()))
+            || changes_sides;
     });
 }
 

@@ -53,6 +53,7 @@ public:
     sales::PartyForms parties() const override;
     void change_form(
         const std::function<void(sales::EditorForm&)>& change, ChangedBy by = ChangedBy::user) override;
+    void replace_form(sales::EditorForm form); // by one that brings its own texts
     void set_parties(const sales::PartyForms& parties, ChangedBy by = ChangedBy::user) override;
     sales::SnapshotBuild build_document() const override;
     // What was typed, without the settings that the database holds.
@@ -112,6 +113,7 @@ private:
     bool is_small_business_ = false; // the last seller
     pdf::DefaultTexts default_texts_;
     pdf::TextPlace text_place_; // for which the default texts of the form were made
+    std::string other_payment_text_; // an invoice asks for money, a credit note gives it: each says its own
     QTimer refresh_; // once for all that a key press changes
     QTimer notice_; // the same for the other views of the document
 };

@@ -74,6 +74,7 @@ EInvoiceTab::EInvoiceTab(AppContext& app, EInvoicePages pages, QWidget* parent)
     column->setSpacing(0);
     column->addWidget(build_bar());
     column->addWidget(pages_, 1);
+    page(EInvoiceView::xrechnung); // the largest: built at its first visit, it would stop the window
     SettingsStore settings(get_config_path());
     state_ = saved_ = load_frame_state(settings);
     show_state();
@@ -165,8 +166,7 @@ void EInvoiceTab::check_cii()
         app_.notify("CII-Export deaktiviert: Autogen CII ungültig.", Notice::error);
         notify_error("CII derzeit nicht verfügbar",
             "Autogen CII ungültig → Autogen neu laufen lassen.\n\nCII wurde für diese Sitzung deaktiviert "
-            "und "
-            "auf UBL zurückgesetzt.\n\nDetails:\n"
+            "und auf UBL zurückgesetzt.\n\nDetails:\n"
                 + reason_of(error),
             this);
     }
@@ -306,8 +306,7 @@ void EInvoiceTab::refresh_after(QDialog* window)
     connect(window, &QDialog::finished, this, guarded("einvoice.refresh_choices", [this] {
         if (syntax_->findText("CII") < 0)
             syntax_->addItem("CII");
-        if (form_)
-            form_->choices_changed();
+        form_->choices_changed();
     }));
 }
 
@@ -335,19 +334,17 @@ void EInvoiceTab::apply_navigation_payload(const NavigationPayload& payload)
 
 void EInvoiceTab::on_open_document_changed()
 {
-    if (form_)
-        form_->document_changed();
+    form_->document_changed();
 }
 
 bool EInvoiceTab::confirm_leaving(const QString& action_name)
 {
-    return !form_ || form_->confirm_leaving(action_name);
+    return form_->confirm_leaving(action_name);
 }
 
 void EInvoiceTab::on_party_lists_changed()
 {
-    if (form_)
-        form_->refresh_names();
+    form_->refresh_names();
 }
 
 void EInvoiceTab::on_runtime_repo_rebind()

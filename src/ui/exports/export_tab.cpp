@@ -25,12 +25,6 @@
 
 namespace orvedo::ui {
 
-namespace {
-
-constexpr int TITLE_ROW_HEIGHT = 52;
-
-}
-
 ExportTab::ExportTab(AppContext& app, QWidget* parent)
     : QWidget(parent), app_(app), runner_(app, this),
       period_(new PeriodFields("global", preset_to_range(PERIOD_PRESETS.front()), this)),
@@ -82,14 +76,11 @@ ExportTab::ExportTab(AppContext& app, QWidget* parent)
 
 QWidget* ExportTab::build_title_row()
 {
-    auto* box = new QWidget;
-    box->setFixedHeight(TITLE_ROW_HEIGHT);
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
+    auto* row = make_title_row();
     row->setSpacing(GAP_PAGE);
     row->addWidget(make_label("📤 Exportfunktionen", TextRole::page_title));
     row->addWidget(make_label("Belege • Stammdaten • GoBD/IDEA • DATEV", TextRole::muted), 1);
-    return box;
+    return row->parentWidget();
 }
 
 QWidget* ExportTab::build_actions()

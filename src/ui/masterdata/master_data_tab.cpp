@@ -21,8 +21,6 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int TITLE_ROW_HEIGHT = 52;
-
 bool has_typed_buyer(const sales::PartyForms& forms)
 {
     return forms.buyer != forms.filled_buyer.database;

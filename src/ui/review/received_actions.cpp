@@ -46,12 +46,12 @@ void push_way_back(AppContext& app, const ReceivedDocument& document)
 
 }
 
-void release_for_finance(AppContext& app, QWidget* window, const ReceivedDocument& document)
+void release_for_finance(AppContext& app, QWidget* window, ReceivedDocument document)
 {
     decide(app, window, document, "Für Finanzen freigeben", einvoice::accept_for_finance);
 }
 
-void reject_for_finance(AppContext& app, QWidget* window, const ReceivedDocument& document)
+void reject_for_finance(AppContext& app, QWidget* window, ReceivedDocument document)
 {
     decide(app, window, document, "Für Finanzen ablehnen",
         [](const database::SQLiteStore& store, const std::string& id, const std::string& source) {
@@ -59,7 +59,7 @@ void reject_for_finance(AppContext& app, QWidget* window, const ReceivedDocument
         });
 }
 
-void open_vendor(AppContext& app, const ReceivedDocument& document)
+void open_vendor(AppContext& app, ReceivedDocument document)
 {
     auto* contacts = app.ask_neighbour<ContactsAccess>();
     if (!contacts)
@@ -68,7 +68,7 @@ void open_vendor(AppContext& app, const ReceivedDocument& document)
     contacts->show_contact(ContactType::vendor, document.known_vendor);
 }
 
-void take_over_vendor(AppContext& app, const ReceivedDocument& document)
+void take_over_vendor(AppContext& app, ReceivedDocument document)
 {
     auto* contacts = app.ask_neighbour<ContactsAccess>();
     if (!contacts)
@@ -77,7 +77,7 @@ void take_over_vendor(AppContext& app, const ReceivedDocument& document)
     contacts->create_vendor(document.vendor, document.id);
 }
 
-void open_foreign_xml(AppContext& app, const std::filesystem::path& xml, QWidget* window)
+void open_foreign_xml(AppContext& app, std::filesystem::path xml, QWidget* window)
 {
     bool is_active = true;
     run_with_progress(window, "Datei wird gelesen …", [&] { is_active = einvoice::may_run_scripts(xml); });

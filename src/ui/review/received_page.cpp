@@ -37,7 +37,6 @@ namespace {
 
 const Logger LOG("received_invoices");
 
-constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int WIDE = 1280;
 constexpr const char* WAIT_FOR_CHECK = "⏳ Validierung läuft... (ca. 15-20s)";
 
@@ -109,11 +108,7 @@ const char* ReceivedInvoicePage::source_type() const
 QWidget* ReceivedInvoicePage::build_title_row()
 {
     const bool is_xml = kind_ == ReceivedKind::xrechnung;
-    auto* box = new QWidget;
-    box->setFixedHeight(TITLE_ROW_HEIGHT);
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
-    row->setSpacing(GAP);
+    auto* row = make_title_row();
     row->addWidget(make_label(
         is_xml ? "Eingehende XRechnung prüfen" : "Eingehende ZUGFeRD-Rechnung prüfen", TextRole::page_title));
     row->addSpacing(GAP_CARD);
@@ -125,7 +120,7 @@ QWidget* ReceivedInvoicePage::build_title_row()
     view_ = add_command(row, "view_menu", "Anzeigen ▾", [this] { show_view_menu(); });
     view_->setVisible(is_xml);
     open_ = add_command(row, "open_menu", "Öffnen ▾", [this] { show_open_menu(); });
-    return box;
+    return row->parentWidget();
 }
 
 QPushButton* ReceivedInvoicePage::add_command(
@@ -164,6 +159,7 @@ void ReceivedInvoicePage::on_runtime_repo_rebind()
 {
     documents_.forget();
     wanted_.clear();
+    is_reading_ = is_opening_ = false;
     document_ = {.record = {{"source_type", source_type()}}};
     problem_.clear();
     show_another_document();
@@ -198,17 +194,23 @@ bool ReceivedInvoicePage::open_document(const std::string& incoming_id)
 void ReceivedInvoicePage::read_document(const std::string& id)
 {
     wanted_ = id;
+    is_reading_ = true;
+    show_verdict();
     documents_.ask([store = app_.repositories().repo(), id,
                        source = source_type()] { return read_received_document(*store, id, source); },
         [this](std::optional<ReceivedDocument>& document) {
             if (!document) // it was deleted
                 return on_runtime_repo_rebind();
+            is_reading_ = false;
             document_ = std::move(*document);
             std::exchange(is_opening_, false) ? begin_with_document() : show_document();
         },
         [this](const std::exception& error) {
             LOG.error("Received invoice not read: {}", error.what());
             set_status("Status: Fehler (Details im Log)");
+            wanted_ = document_.id;
+            is_reading_ = is_opening_ = false;
+            show_verdict();
         });
 }
 
@@ -321,11 +323,11 @@ void ReceivedInvoicePage::checked(const std::string& id, const std::string& prob
             problem.empty() ? Notice::ok : Notice::warning);
 }
 
-void ReceivedInvoicePage::decide(void (*decision)(AppContext&, QWidget*, const ReceivedDocument&))
+void ReceivedInvoicePage::decide(void (*decision)(AppContext&, QWidget*, ReceivedDocument))
 {
-    const auto document = document_; // a file that is just being taken in may replace it meanwhile
-    decision(app_, this, document);
-    app_.received_document_changed(document.id);
+    const auto id = document_.id;
+    decision(app_, this, document_);
+    app_.received_document_changed(id);
     show_verdict();
 }
 
@@ -420,6 +422,12 @@ void ReceivedInvoicePage::show_document()
 
 void ReceivedInvoicePage::show_verdict()
 {
+    if (is_reading_) {
+        for (auto* button : {verdict_->accept, verdict_->reject, verdict_->open_vendor,
+                 verdict_->take_over_vendor, check_, view_, open_})
+            button->setEnabled(false);
+        return;
+    }
     const bool running = running_.contains(document_.id);
     const bool has_file = !document_.file.empty();
     const bool has_invoice = !document_.xml.empty();

@@ -57,7 +57,7 @@ private:
     void choose_file();
     void check_without_storing();
     void checked(const std::string& id, const std::string& problem);
-    void decide(void (*decision)(AppContext&, QWidget*, const ReceivedDocument&));
+    void decide(void (*decision)(AppContext&, QWidget*, ReceivedDocument));
     void save_page();
     void show_view_menu();
     void show_open_menu();
@@ -72,6 +72,7 @@ private:
     ReceivedKind kind_;
     ReceivedDocument document_;
     std::string wanted_; // the id of the document that is shown, or will be once it is read
+    bool is_reading_ = false; // until then nothing is done with what is on display
     bool is_opening_ = false; // as another one, not as it has changed
     std::set<std::string> running_; // documents that are being checked
     std::string problem_; // of the last check of this document

@@ -119,7 +119,8 @@ private:
     QBoxLayout* results_;
     QTabWidget* tabs_;
     QLabel* verdict_;
-    LatestRead checks_; // last: no result arrives any more once it is gone
+    // Last: no result arrives any more once they are gone.
+    LatestRead checks_;
     LatestRead texts_;
 };
 

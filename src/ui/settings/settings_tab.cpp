@@ -35,7 +35,6 @@ namespace {
 
 const Logger LOG("settings_tab");
 
-constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr const char* NAMES[] = {"Allgemein", "PDF & Design", "System"};
 enum Page { GENERAL, PDF, SYSTEM };
 
@@ -96,20 +95,16 @@ QWidget* SettingsTab::build_title_row()
     auto* store = make_button("save_settings", "Speichern", Tone::normal, Emphasis::filled, Place::bar);
     connect(store, &QPushButton::clicked, this, guarded("settings.save", [this] { save_settings(); }));
 
-    auto* box = new QWidget;
-    box->setFixedHeight(TITLE_ROW_HEIGHT);
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
-    row->setSpacing(GAP);
+    auto* row = make_title_row();
     auto* buttons = new QHBoxLayout;
     buttons->setSpacing(GAP);
     buttons->addStretch();
-    buttons->addWidget(new BackButton(app_.navigation(), box));
+    buttons->addWidget(new BackButton(app_.navigation(), row->parentWidget()));
     buttons->addWidget(store);
     row->addWidget(make_label("Einstellungen", TextRole::page_title), 1);
     row->addWidget(switch_);
     row->addLayout(buttons, 1);
-    return box;
+    return row->parentWidget();
 }
 
 QVBoxLayout* SettingsTab::add_page()

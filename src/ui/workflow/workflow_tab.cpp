@@ -38,7 +38,6 @@ namespace {
 
 const Logger LOG("workflow");
 
-constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int SETTLE_MS = 160; // a save tells of itself more than once
 constexpr int ARROW_KEYS_MS = 100;
 constexpr int CHECKOUT_POLL_MS = 140;
@@ -304,7 +303,7 @@ void WorkflowTab::reload()
         });
 }
 
-void WorkflowTab::show_listing(Listing listing)
+void WorkflowTab::show_listing(Listing&& listing)
 {
     // The list must not change while the team's working copy changes hands.
     if (const auto state = app_.multi_user_state(); state && state->local_session_transition_active) {
@@ -312,7 +311,7 @@ void WorkflowTab::show_listing(Listing listing)
         return;
     }
     updated_->setText("Letzte Aktualisierung: " + QTime::currentTime().toString("HH:mm:ss"));
-    stock_ = std::move(listing.stock);
+    stock_.swap(listing.stock);
     shown_revision_ = listing.filter_revision;
     series_->show_count(stock_->due_series);
     if (!listing.rows) {

@@ -69,7 +69,7 @@ private:
     // Several wishes within the delay end in one reload.
     void reload_after(int delay_ms);
     void reload();
-    void show_listing(Listing listing);
+    void show_listing(Listing&& listing);
 
     // Compares type and id: an offer and an invoice may have the same number.
     bool select_document(const Json& wanted);

@@ -1,6 +1,7 @@
 #include "einvoice/mapping/document_mapping.h"
 
 #include "foundation/json_access.h"
+#include "foundation/settings/doc_texts.h"
 #include "sales/document/preceding.h"
 #include "support/invoice_kinds.h"
 
@@ -36,6 +37,11 @@ TEST(DocumentMapping, SaysAboutPaymentWhatTheLetterSays)
         {[](Form& form) { form.due_date.clear(); }, "", "", "SEPA-Überweisung"}, // to be named as missing
         {[](Form& form) { form.invoice_variant = "CREDIT_NOTE"; }, "Den Betrag schreiben wir Ihnen gut.", "",
             "SEPA-Überweisung"},
+        {[](Form& form) {
+             form.invoice_variant = "CREDIT_NOTE";
+             form.text_payment = "Wir verrechnen den Betrag bis {due}.";
+         },
+            "Wir verrechnen den Betrag bis 16.03.2026.", "", "SEPA-Überweisung"},
         {[](Form& form) { test::prepay(form, "500", "AR-1"); }, "Den Betrag schreiben wir Ihnen gut.", "",
             "SEPA-Überweisung"},
         {[](Form& form) { test::prepay(form, "142.80", "AR-1"); }, "Der Betrag ist vollständig bezahlt.", "",
@@ -60,6 +66,21 @@ TEST(DocumentMapping, SaysAboutPaymentWhatTheLetterSays)
     EXPECT_EQ(
         map_document(cancelled_credit).payment_terms, "Zahlbar in 14 Tagen\n#SKONTO#TAGE=7#PROZENT=2.00#\n");
     EXPECT_EQ(map_document(cancelled_credit).due_date, "2026-03-16");
+}
+
+TEST(DocumentMapping, NamesTheDatesAndTheLawThatTheLetterNames)
+{
+    auto form = test::simple_invoice();
+    auto parties = test::two_parties();
+    test::sell_to(parties, "AT", "ATU12345678", "Wien", "1010");
+    form.service_date = "2026-02-02";
+    form.del_date = "2026-02-04";
+    form.positions = {test::position("Gestaltung", 8, 90, 0, "AE")};
+    form.text_reversecharge = DocTexts("en").t("HINT_REVERSE_CHARGE_DEFAULT");
+    const auto invoice = map_document(test::snapshot_of(form, parties));
+    EXPECT_EQ(invoice.period_start, "2026-02-02");
+    EXPECT_EQ(invoice.delivery.date, "2026-02-04");
+    EXPECT_EQ(invoice.vat_rows.at(0).exemption_reason, DocTexts("en").t("HINT_REVERSE_CHARGE_EU"));
 }
 
 TEST(DocumentMapping, WritesAccountsAndVatIdsAsProgramsReadThem)

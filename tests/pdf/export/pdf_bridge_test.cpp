@@ -88,8 +88,7 @@ TEST(ExportCheck, FinalDocumentsMustBeComplete)
     EXPECT_FALSE(verdict.allowed);
     EXPECT_EQ(verdict.message,
         "PDF-Erzeugung nicht möglich (FINAL/SENT):\n\n• Keine Rechnungspositionen vorhanden\n• Käuferdaten "
-        "fehlen "
-        "(customer)");
+        "fehlen (customer)");
     EXPECT_THAT(prompt.titles, testing::ElementsAre("Validierung fehlgeschlagen"));
 
     document["meta"]["status"] = "DRAFT";
@@ -180,6 +179,17 @@ TEST_F(PdfBridge, KeepsTheEarlierFileWhenPdfAFails)
     EXPECT_FALSE(result.ok);
     EXPECT_THAT(result.message, StartsWith(PDFA_EXPORT_FAILED));
     EXPECT_THAT(result.message, HasSubstr("PDF/A-Validierung (veraPDF) ist nicht verfügbar."));
+    EXPECT_EQ(test::read_text(output_), "the good one");
+}
+
+TEST_F(PdfBridge, WhoeverStopsItKeepsTheEarlierFile)
+{
+    test::write_text(output_, "the good one");
+    PdfExportEnvironment environment{&prompt_};
+    environment.run_long = [](const PdfExportEnvironment::Work& work) { work([] { return true; }); };
+    const auto result = PDFGeneratorBridge(environment).generate_pdf_from_editor(document_, output_);
+    EXPECT_FALSE(result.ok);
+    EXPECT_TRUE(result.user_knows);
     EXPECT_EQ(test::read_text(output_), "the good one");
 }
 

@@ -111,6 +111,70 @@ TEST_F(LetterKinds, NameTheLawThatMakesTheRecipientLiable)
     }
 }
 
+TEST_F(LetterKinds, NothingIsExportedWithinTheUnion)
+{
+    for (const auto& [country, note] :
+        {std::pair("AT", "innergemeinschaftliche Lieferung"), {"CH", "Steuerfreie Ausfuhrlieferung"}}) {
+        auto sample = reverse_charge(country, "de");
+        sample.form.text_exportnote = DocTexts("de").t("HINT_EXPORT_DEFAULT");
+        for (auto& row : sample.form.positions)
+            row.vat_category = "S";
+        EXPECT_THAT(letter_of(sample.document())["tax_notes"], ElementsAre(HasSubstr(note)));
+    }
+}
+
+TEST_F(LetterKinds, EachInvoiceSaysWhenTheWorkWasDone)
+{
+    struct {
+        const char* served;
+        const char* until;
+        const char* delivered;
+        std::vector<std::string> dates;
+    } cases[] = {
+        {"2026-03-02", "", "", {"Leistungsdatum", "02.03.2026"}},
+        {"2026-03-02", "2026-03-02", "2026-03-02", {"Leistungsdatum", "02.03.2026"}},
+        {"", "", "2026-03-04", {"Leistungsdatum", "04.03.2026"}},
+        {"2026-03-02", "", "2026-03-04", {"Leistungsdatum", "02.03.2026", "Lieferdatum", "04.03.2026"}},
+        {"2026-03-02", "2026-03-09", "", {"Leistungszeitraum", "02.03.2026–09.03.2026"}},
+    };
+    for (const auto& [served, until, delivered, dates] : cases) {
+        auto sample = print_shop();
+        sample.form.service_date = served;
+        sample.form.service_period_end = until;
+        sample.form.del_date = delivered;
+        const auto letter = letter_of(sample.document());
+        std::vector<std::string> printed;
+        for (const auto& row : letter["info"])
+            if (const auto label = text_at(row, "label"); label[0] == 'L')
+                printed.insert(printed.end(), {label, text_at(row, "value")});
+        EXPECT_EQ(printed, dates);
+    }
+    auto sample = print_shop();
+    sample.form.positions[0].period_start = "2026-03-02"; // which is all that Final asks for
+    EXPECT_THAT(letter_of(sample.document())["positions"][0]["details"].dump(), HasSubstr("02.03.2026"));
+}
+
+TEST_F(LetterKinds, AnInvoiceThatIsPaidAlreadyAsksForNothing)
+{
+    auto sample = final_invoice();
+    sample.form.text_payment = "Bitte zahlen Sie bis {due}.";
+    const auto lead = [&] { return as_text(letter_of(sample.document())["payment"]["lead"][0]); };
+    EXPECT_EQ(lead(), "Bitte zahlen Sie bis 31.03.2026.");
+    sample.form.prepay_rows.push_back(sample.form.prepay_rows[0]);
+    EXPECT_EQ(lead(), "Den Betrag schreiben wir Ihnen gut.");
+    auto credit = credit_with_account();
+    credit.form.text_payment = "Wir verrechnen den Betrag.";
+    EXPECT_EQ(letter_of(credit.document())["payment"]["lead"][0], "Wir verrechnen den Betrag.");
+}
+
+TEST_F(LetterKinds, ADownPaymentToASmallBusinessHasNoTaxToName)
+{
+    auto sample = small_business();
+    sample.form.invoice_variant = "FINAL_INVOICE";
+    sample.form.prepay_rows = {{.invoice_reference = "AR-1", .amount_gross = "1000"}};
+    EXPECT_EQ(letter_of(sample.document())["totals"][1]["note"], "AR-1");
+}
+
 TEST_F(LetterKinds, EnglishLettersCannotBeMisread)
 {
     const auto letter = letter_of(reverse_charge("FI", "en").document(), "en");

@@ -1,5 +1,8 @@
 #include "pdf/render/drawing_renderer.h"
 
+#include "foundation/json_access.h"
+#include "foundation/numbers.h"
+#include "foundation/settings/doc_texts.h"
 #include "pdf/render/drawing_document.h"
 #include "platform/process.h"
 #include "support/app_data.h"
@@ -24,7 +27,7 @@ protected:
 
 TEST_F(DrawingRenderer, GroupsPositionsByTaxRate)
 {
-    const Json offer = {{"doc_number", "AN-1"}, {"buyer_name", "Käthe Öhler"},
+    const Json offer = {{"doc_number", "AN-1"}, {"buyer_name", "Łucja Öhler"},
         {"items",
             {{{"description", "Buch"}, {"quantity", 2}, {"unit_price", 10}, {"tax_rate", 7}},
                 {{"description", "Druck"}, {"quantity", 1}, {"unit_price", 100}},
@@ -34,7 +37,7 @@ TEST_F(DrawingRenderer, GroupsPositionsByTaxRate)
     EXPECT_LT(printed.find("Netto (19%)"), printed.find("Netto (7%)"));
     EXPECT_THAT(printed, HasSubstr("Netto (0%)"));
     EXPECT_THAT(printed, HasSubstr("145.40 EUR"));
-    EXPECT_THAT(printed, HasSubstr("Käthe Öhler"));
+    EXPECT_THAT(printed, HasSubstr("Łucja Öhler"));
     EXPECT_THAT(printed, HasSubstr("ohne Unterschrift gültig"));
 }
 
@@ -62,6 +65,30 @@ TEST_F(DrawingRenderer, SaysOfAnInvoiceWhatItsLetterSays)
     invoice["payment"] = {{"means_code", "59"}, {"debit_iban", "DE89370400440532013000"}};
     ASSERT_TRUE(SalesPDF().generate_pdf_from_snapshot(invoice, output_));
     EXPECT_THAT(text(), HasSubstr("ziehen wir von Ihrem Konto ein")) << "no transfer is asked for";
+}
+
+TEST_F(DrawingRenderer, ACancellationTakesItsAmountsBack)
+{
+    auto invoice = test::sample_invoice();
+    invoice["invoice"]["invoice_variant"] = "CANCELLATION_INVOICE";
+    invoice["texts"]["intro_text"] = DocTexts("de").get_default_intro(DOC_TYPE_INVOICE);
+    invoice["prepayments"] = {{{"invoice_reference", "AR-1"}, {"amount_net", 100}, {"tax_rate", 19}}};
+    ASSERT_TRUE(SalesPDF().generate_pdf_from_snapshot(invoice, output_));
+    const auto total = fixed_text(number_at(invoice, "amounts.total_gross"), 2);
+    EXPECT_THAT(text(), HasSubstr(" -" + total));
+    EXPECT_THAT(text(), HasSubstr("stornieren"));
+    EXPECT_THAT(text(), HasSubstr("AR-1: netto 100,00, USt 19,00"));
+}
+
+TEST_F(DrawingRenderer, ALongDescriptionGoesOnOverleaf)
+{
+    std::string lines;
+    for (int i = 0; i < 120; ++i)
+        lines += "Zeile\n";
+    ASSERT_TRUE(SalesPDF().generate_offer_pdf(
+        {{"items", {{{"description", lines}, {"quantity", 1}, {"unit_price", 100}}}}}, output_));
+    const auto printed = text();
+    EXPECT_EQ(std::ranges::count(printed, '\f'), 4);
 }
 
 TEST_F(DrawingRenderer, RefusesWhatIsNoNumber)

@@ -3,6 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "foundation/json_access.h"
 #include "ui/contacts/contacts_tab.h"
+#include "ui/contacts/saved_views.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/lists/document_list_view.h"
@@ -61,6 +62,7 @@ protected:
     // What the user does in the dialogs that come up, one after the other.
     void answer(std::vector<Answer> answers)
     {
+        awaited_ = int(answers.size());
         QTimer::singleShot(0, &window_, [this, answers]() mutable {
             auto* dialog = QApplication::activeModalWidget();
             if (!dialog || dialog == last_dialog_) // the one before is just closing
@@ -68,6 +70,7 @@ protected:
             last_dialog_ = dialog;
             const auto first = answers.front();
             answers.erase(answers.begin());
+            --awaited_;
             if (!answers.empty())
                 answer(answers);
             first(*dialog);
@@ -116,6 +119,27 @@ TEST_F(Contacts, ARefusedNumberKeepsWhatWasTyped)
     answer({fill_in({{"number", "K1"}, {"name", "Neu"}}), reads("gehört bereits zu"), escape,
         reads("noch nicht gespeichert")});
     child<QPushButton>(tab_, "new_contact")->findChild<QMenu*>()->actions().front()->trigger();
+}
+
+TEST_F(Contacts, TheViewIsDeletedThatWasNamed)
+{
+    auto views = ContactsSavedViews::read(&store());
+    views.change(&store(), [](auto& changed) {
+        changed.put("Meine", {});
+        changed.put("Andere", {});
+    });
+    auto& rebound = dynamic_cast<RuntimeRepoConsumer&>(tab_);
+    rebound.on_runtime_repo_rebind();
+    emit child<QComboBox>(tab_, "views")->textActivated("Meine");
+    dynamic_cast<NavigationTarget&>(tab_).apply_navigation_payload({{"view_name", "Andere"}});
+    answer({[&](QWidget& question) {
+        rebound.on_runtime_repo_rebind(); // the share answers again
+        reads("Andere")(question);
+    }});
+    child<QPushButton>(tab_, "delete_view")->click();
+    const auto left = ContactsSavedViews::read(&store());
+    EXPECT_TRUE(left.find("Meine"));
+    EXPECT_FALSE(left.find("Andere"));
 }
 
 TEST_F(Contacts, AnUnknownCountryIsNotStored)

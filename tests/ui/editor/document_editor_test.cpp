@@ -1,6 +1,7 @@
 #include "ui/shell/fake_app.h"
 #include "ui/widgets/application.h"
 
+#include "database/connection.h"
 #include "database/schema_gate.h"
 #include "foundation/json_access.h"
 #include "foundation/legacy/core_files.h"
@@ -28,6 +29,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QTimer>
+#include <future>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -92,11 +94,13 @@ protected:
     // Presses these buttons of the messages that come next, by their object names.
     void answer(QStringList buttons)
     {
+        awaited_ = int(buttons.size());
         QTimer::singleShot(0, &editor_, [this, buttons]() mutable {
             auto* message = QApplication::activeModalWidget();
             if (!message || !message->findChild<QWidget*>(buttons.front()))
                 return answer(buttons); // what is asked is still worked out beside the window
             const auto name = buttons.takeFirst();
+            --awaited_;
             if (const auto* text = message->findChild<QLabel*>("message_text"))
                 messages_ << text->text();
             if (!buttons.isEmpty())
@@ -282,6 +286,23 @@ TEST_F(DocumentEditorTest, ACorrectedNumberLeavesTheFormerDraftNotUnnoticed)
     ASSERT_TRUE(editor_.save());
     EXPECT_TRUE(app_.notices.last().contains("Unter der bisherigen Nummer RE-1"))
         << qPrintable(app_.notices.last());
+}
+
+TEST_F(DocumentEditorTest, ASaveThatHasToWaitLeavesTheWindowAlive)
+{
+    start_invoice("RE-1");
+    auto other = database::open_connection(repository_->db_path(), database::Access::write);
+    other.exec("BEGIN IMMEDIATE");
+    const auto released = std::async(std::launch::async, [&other] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        other.exec("COMMIT");
+    });
+    int beats = 0;
+    QTimer pulse;
+    QObject::connect(&pulse, &QTimer::timeout, [&beats] { ++beats; });
+    pulse.start(10);
+    EXPECT_TRUE(editor_.save());
+    EXPECT_GT(beats, 3);
 }
 
 TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
@@ -503,6 +524,23 @@ TEST_F(DocumentEditorTest, TheIntroductionOnTheScreenIsTheLetters)
     QApplication::processEvents();
     auto* intro = child<QPlainTextEdit>(editor_, "text_intro");
     EXPECT_TRUE(intro->toPlainText().endsWith("wie vereinbart berechnen wir Ihnen einen Abschlag:"));
+}
+
+TEST_F(DocumentEditorTest, ACreditNoteDoesNotAskForThePaymentOfTheInvoiceThatItWasMadeFrom)
+{
+    start_invoice("RE-9");
+    const auto choose = [&](const char* key) {
+        auto* variant = child<QComboBox>(editor_, "invoice_variant");
+        variant->setCurrentIndex(variant->findData(key));
+        emit variant->activated(variant->currentIndex());
+        QApplication::processEvents();
+        return child<QPlainTextEdit>(editor_, "text_payment");
+    };
+    child<QPlainTextEdit>(editor_, "text_payment")->setPlainText("Bitte zahlen Sie sofort.");
+    EXPECT_EQ(choose("CREDIT_NOTE")->toPlainText(), "");
+    child<QPlainTextEdit>(editor_, "text_payment")->setPlainText("Wir verrechnen den Betrag.");
+    EXPECT_EQ(choose("DOWN_PAYMENT")->toPlainText(), "Bitte zahlen Sie sofort.");
+    EXPECT_EQ(choose("CREDIT_NOTE")->toPlainText(), "Wir verrechnen den Betrag.");
 }
 
 TEST_F(DocumentEditorTest, ATickPutsItsSentenceIntoTheLetterAndTakesItOutAgain)

@@ -3,6 +3,7 @@
 #include "einvoice/outgoing/additions.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/identity.h"
@@ -20,6 +21,7 @@
 
 #include <QComboBox>
 #include <QDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 
@@ -75,6 +77,8 @@ TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
     const auto before = editor_.document().form();
     EXPECT_FALSE(editor_.document().has_unsaved_changes()) << "looking changes nothing";
 
+    field("payment_termsNote")->setText("3 % Skonto bis Monatsende");
+    EXPECT_NE(child<QLabel>(tab_, "payment_discountHint")->text(), "");
     field("invoice_Buyerreference")->setText("05999-31004-85");
     EXPECT_EQ(editor_.document().form().buyer_ref, "05999-31004-85");
     EXPECT_TRUE(editor_.document().has_unsaved_changes());
@@ -84,6 +88,15 @@ TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
     editor_.document().change_form([](sales::EditorForm& form) { form.buyer_ref = "KD-17"; });
     enter_form();
     EXPECT_EQ(field("invoice_Buyerreference")->text(), "KD-17");
+}
+
+// Built at its first look, it would stop the window.
+TEST_F(EInvoiceTabTest, TheFormIsThereWhateverWasLeftOpen)
+{
+    SettingsStore(get_config_path()).set_setting("erechnung.outer_tab", "Eingangsrechnungen");
+    const EInvoiceTab tab(window_, {{EInvoiceView::inbox, [](AppContext&) { return new QWidget; }}}, nullptr);
+    EXPECT_EQ(tab.subtab(), "Eingehende XRechnung");
+    EXPECT_TRUE(tab.findChild<QWidget*>("einvoice_form"));
 }
 
 TEST_F(EInvoiceTabTest, ANewInvoiceIsOfTodayAndATypedAddressIsNoFile)
@@ -148,7 +161,8 @@ TEST_F(EInvoiceTabTest, TheCodeThatIsStillBeingTypedBelongsToTheOpenInvoice)
     ASSERT_TRUE(QTest::qWaitForWindowActive(&window_));
     auto* currency = child<QComboBox>(tab_, "invoice_currency");
     currency->setFocus();
-    currency->lineEdit()->setText("chf");
+    currency->lineEdit()->selectAll();
+    QTest::keyClicks(currency->lineEdit(), "chf"); // which shows proposals
     EXPECT_NE(ui::test::accept_messages([&] { window_.confirm_discard_if_needed("Neues Dokument"); }), "");
     EXPECT_EQ(editor_.document().form().currency, "CHF");
 }

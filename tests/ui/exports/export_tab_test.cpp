@@ -88,6 +88,7 @@ protected:
     };
     void answer(std::vector<Step> steps)
     {
+        awaited_ = int(steps.size());
         QTimer::singleShot(20, &window_, [this, steps]() mutable {
             auto* dialog = QApplication::activeModalWidget();
             // What only shows progress has nothing to answer and goes by itself.
@@ -98,6 +99,7 @@ protected:
             const auto step = steps.front();
             steps.erase(steps.begin());
             ++answered_;
+            --awaited_;
             QString texts;
             for (const auto* label : dialog->findChildren<QLabel*>())
                 texts += label->text() + "\n";

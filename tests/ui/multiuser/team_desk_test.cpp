@@ -6,6 +6,7 @@
 #include "foundation/safe_path.h"
 #include "sales/store/sales_repository.h"
 #include "ui/multiuser/user_admin.h"
+#include "ui/shell/idle_editor.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/look/qt_text.h"
@@ -72,6 +73,17 @@ protected:
 class OfficeWindow : public TeamWindow {
 protected:
     OfficeWindow() : TeamWindow(SHARED_TEAM) { }
+};
+
+class TypedDocument final : public ui::test::IdleEditor {
+public:
+    using IdleEditor::IdleEditor;
+
+    bool has_active_document() const override { return is_typed; }
+    bool has_unsaved_changes() const override { return is_typed; }
+    void drop_document() override { is_typed = false; }
+
+    bool is_typed = false;
 };
 
 // It has a checkout of the team's database.
@@ -169,6 +181,53 @@ TEST_F(LaptopWindow, TakesAnUnchangedWorkingCopyAlong)
     auto draft = *repository->load_document("INVOICE", "RE-1");
     draft["buyer"]["name"] = "Lund";
     EXPECT_NO_THROW(repository->save_document_snapshot(draft));
+}
+
+TEST_F(LaptopWindow, AsksOnceAboutADocumentThatIsGivenUp)
+{
+    class UnsavedEditor final : public ui::test::IdleEditor {
+    public:
+        using IdleEditor::IdleEditor;
+        bool has_active_document() const override { return true; }
+        bool has_unsaved_changes() const override { return true; }
+    };
+    App window({{"Dokumenteditor", [](AppContext&, QWidget* parent) { return new UnsavedEditor(parent); }}});
+    install_team_desk(window);
+    const auto& backends = window.mode_control().backends();
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return backends.mode()->team_checkout_summary.is_write_ready(); }, 20'000));
+    messages_.clear();
+    answers_.disconnect();
+    QObject::connect(&answers_, &QTimer::timeout, [this] {
+        auto* dialog = QApplication::activeModalWidget();
+        const auto* text = dialog ? dialog->findChild<QLabel*>("message_text") : nullptr;
+        const bool writes_back = text && text->text().contains("Was soll mit den Änderungen geschehen?");
+        button_ = writes_back || (dialog && !dialog->findChild<QPushButton*>("message_no")) ? "message_ok"
+                                                                                            : "message_no";
+        answer();
+    });
+    EXPECT_TRUE(window.close());
+    EXPECT_EQ(messages_.filter("ungespeicherte Änderungen").size(), 1) << from_qt(messages_.join("\n"));
+}
+
+TEST_F(LaptopWindow, TakesAWorkingCopyForWhatIsTypedAlready)
+{
+    App window({{"Dokumenteditor", [](AppContext&, QWidget* parent) { return new TypedDocument(parent); }}});
+    install_team_desk(window);
+    const auto& backends = window.mode_control().backends();
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return backends.mode()->team_checkout_summary.is_write_ready(); }, 20'000));
+    auto* actions = window.mode_control().actions();
+    actions->run(MultiUserAction::commit_changes);
+    actions->run(MultiUserAction::release_checkout);
+    ASSERT_FALSE(window.may_write());
+
+    auto& document = dynamic_cast<TypedDocument&>(*window.document_editor());
+    document.is_typed = true;
+    button_ = "message_no";
+    actions->run(MultiUserAction::request_checkout);
+    EXPECT_TRUE(window.may_write());
+    EXPECT_TRUE(document.is_typed);
 }
 
 TEST_F(OfficeWindow, GivesTheRightToWriteWhereItIsNeeded)

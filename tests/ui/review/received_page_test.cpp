@@ -3,6 +3,8 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/intake.h"
 #include "einvoice/incoming/stored_checks.h"
+#include "parties/vendors.h"
+#include "ui/contracts/contacts_access.h"
 #include "ui/review/received_page.h"
 #include "ui/review/standstill.h"
 #include "ui/shell/main_window.h"
@@ -19,13 +21,28 @@ using orvedo::ui::test::child;
 
 namespace {
 
+class Contacts final : public QWidget, public ContactsAccess {
+public:
+    void show_contact(ContactType, const std::string&) override { }
+    void create_vendor(const parties::Vendor& vendor, const std::string& incoming_id) override
+    {
+        while_dialog_is_open();
+        created = vendor.name + " of " + incoming_id;
+    }
+    void complete_vendor(const std::string&, const parties::Vendor&) override { }
+
+    std::function<void()> while_dialog_is_open;
+    std::string created;
+};
+
 class ReceivedPageTest : public ui::test::WindowTest {
 protected:
     ReceivedPageTest()
         : window_({{"E-Rechnung",
-            [](AppContext& app, QWidget*) {
-                return new ReceivedInvoicePage(app, ReceivedKind::xrechnung);
-            }}}),
+                       [](AppContext& app, QWidget*) {
+                           return new ReceivedInvoicePage(app, ReceivedKind::xrechnung);
+                       }},
+              {"Kontakte", [](AppContext&, QWidget*) { return new Contacts; }}}),
           page_(*window_.neighbour<ReceivedInvoicePage>())
     {
         window_.resize(1440, 900);
@@ -49,12 +66,15 @@ protected:
     ReceivedInvoicePage& page_;
 };
 
-std::string make_invoice(int positions, size_t attachment = 0)
+std::string make_invoice(int positions, size_t attachment = 0, const std::string& seller = {})
 {
     std::string text
         = "<Invoice xmlns='urn:oasis:names:specification:ubl:schema:xsd:Invoice-2' xmlns:b='urn:oasis:"
           "names:specification:ubl:schema:xsd:CommonBasicComponents-2' xmlns:a='urn:oasis:names:"
           "specification:ubl:schema:xsd:CommonAggregateComponents-2'><b:ID>RE-1</b:ID>";
+    if (!seller.empty())
+        text += "<a:AccountingSupplierParty><a:Party><a:PartyLegalEntity><b:RegistrationName>" + seller
+            + "</b:RegistrationName></a:PartyLegalEntity></a:Party></a:AccountingSupplierParty>";
     if (attachment > 0)
         text += "<a:AdditionalDocumentReference><b:ID>1</b:ID><a:Attachment><b:EmbeddedDocumentBinaryObject>"
             + std::string(attachment, 'A')
@@ -82,7 +102,6 @@ TEST_F(ReceivedPageTest, NoFileHoldsUpTheWindow)
         {"comment", "<Invoice><!--" + std::string(700'000, '-') + "--></Invoice>"},
     };
     const auto* status = child<QLabel>(page_, "received_status");
-    std::string first_id;
     for (const auto& [name, text] : files) {
         const auto file = data_.scratch() / (std::string(name) + ".xml");
         orvedo::test::write_text(file, text);
@@ -110,6 +129,27 @@ TEST_F(ReceivedPageTest, ThousandsOfFindingsDoNotHoldItUpEither)
     EXPECT_LT(standstill.milliseconds(), 100);
 }
 
+TEST_F(ReceivedPageTest, ADecisionBelongsToTheDocumentForWhichItWasMade)
+{
+    std::map<std::string, std::string> ids;
+    for (const auto* seller : {"Adler", "Bach"}) {
+        const auto file = data_.scratch() / (std::string(seller) + ".xml");
+        orvedo::test::write_text(file, make_invoice(1, 0, seller));
+        ids[seller] = einvoice::take_in(store(), file).id;
+    }
+    auto* take_over = button("take_over_vendor");
+    ASSERT_TRUE(page_.open_document(ids["Adler"]));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return take_over->isEnabled(); }));
+    auto& contacts = *window_.neighbour<Contacts>();
+    contacts.while_dialog_is_open = [&] {
+        ASSERT_TRUE(page_.open_document(ids["Bach"]));
+        EXPECT_FALSE(take_over->isEnabled()) << "the former invoice is still on display";
+        EXPECT_TRUE(QTest::qWaitFor([&] { return take_over->isEnabled(); }));
+    };
+    take_over->click();
+    EXPECT_EQ(contacts.created, "Adler of " + ids["Adler"]);
+}
+
 TEST_F(ReceivedPageTest, AStoredVerdictOpensWithItsDocument)
 {
     const auto id = take_in("xrechnung-ubl/01.01a-INVOICE_ubl.xml");
@@ -121,7 +161,9 @@ TEST_F(ReceivedPageTest, AStoredVerdictOpensWithItsDocument)
 
     button("accept")->click();
     EXPECT_TRUE(einvoice::read_finance_gate(*store(), id).is_open());
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !button("accept")->isEnabled(); }));
+    EXPECT_FALSE(button("accept")->isEnabled()) << "people double-click";
+    EXPECT_TRUE(QTest::qWaitFor([&] { return button("reject")->isEnabled(); }));
+    EXPECT_FALSE(button("accept")->isEnabled());
     button("reject")->click();
     EXPECT_FALSE(einvoice::read_finance_gate(*store(), id).is_open());
 }

@@ -6,7 +6,8 @@
 
 namespace orvedo::ui::test {
 
-// How long the window could not answer, at the longest. What others do on the same computer doesn't count.
+// How long the window worked without answering, at the longest. What others do on the same computer doesn't
+// count, and neither does what it waits for.
 class Standstill {
 public:
     Standstill()

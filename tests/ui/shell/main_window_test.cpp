@@ -5,13 +5,20 @@
 #include "database/schema_gate.h"
 #include "database/store.h"
 #include "database/upkeep/admin.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
 #include "foundation/paths.h"
+#include "foundation/text.h"
+#include "platform/identity.h"
+#include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/mode/shared_services.h"
 #include "ui/contracts/startup_consumer.h"
 #include "ui/contracts/unsaved_work.h"
+#include "ui/shell/application.h"
 #include "ui/shell/keys.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
+#include "ui/shell/start/error_capture.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/qt_text.h"
@@ -89,6 +96,21 @@ private:
     AppContext& app_;
 };
 
+class FakeEInvoices final : public QWidget, public EInvoiceAccess {
+public:
+    using QWidget::QWidget;
+
+    void open_view(EInvoiceView opened) override { view = opened; }
+    std::string subtab() const override { return std::string(einvoice_view_name(view)); }
+    void validate_file(const std::filesystem::path&, bool) override { }
+    void show_findings(const einvoice::ZugferdFindings&) override { }
+    bool open_received(const std::string&) override { return false; }
+    void open_bundle_window() override { }
+    void open_pack_window() override { }
+
+    EInvoiceView view = EInvoiceView::zugferd;
+};
+
 class MainWindow : public ui::test::WindowTest {
 protected:
     void open()
@@ -164,6 +186,51 @@ TEST_F(MainWindow, SurvivesATabThatCannotBeBuilt)
     EXPECT_FALSE(qApp->styleSheet().isEmpty()) << "the message about it looks like all others";
 }
 
+TEST_F(MainWindow, AStartThatFailsLeavesItsReason)
+{
+    install_error_capture();
+    factories_["Workflow"] = [](AppContext&, QWidget*) -> QWidget* { throw std::runtime_error("kaputt"); };
+    QString told;
+    QTimer reader;
+    QObject::connect(&reader, &QTimer::timeout, [&told] {
+        if (const auto* message = QApplication::activeModalWidget()) {
+            told = child<QLabel>(*message, "message_text")->text();
+            child<QPushButton>(*message, "message_ok")->click();
+        }
+    });
+    reader.start(20);
+    run(factories_, {});
+    EXPECT_EQ(told, "Anwendung konnte nicht gestartet werden:\nkaputt");
+    EXPECT_NE(orvedo::test::read_text(get_logs_root() / "crash_last.log").find("kaputt"), std::string::npos);
+}
+
+TEST_F(MainWindow, TheLogNamesWhereAChangeOfTabsBeganAndEnded)
+{
+    factories_["E-Rechnung"] = make<FakeEInvoices>();
+    open();
+    const auto warnings = data_.scratch() / "warnings.log";
+    add_log_file(warnings, LogLevel::warning);
+    platform::set_environment("ORVEDO_DIAG_FULLSCREEN", "1");
+    for (const char* view : {"validator", "unbekannt", "auch unbekannt"})
+        window_->open_erechnung_tab(view);
+    platform::unset_environment("ORVEDO_DIAG_FULLSCREEN");
+    close_log_files();
+
+    std::vector<Json> ends;
+    for (const auto& line : split(orvedo::test::read_text(get_logs_root() / "fullscreen_diag.log"), "\n"))
+        if (const auto event = parse_json(line); event && text_at(*event, "event") == "TAB_SWITCH_END")
+            ends.push_back(*event);
+    ASSERT_EQ(ends.size(), 4);
+    EXPECT_EQ(text_at(ends[0], "last_tab"), "Dashboard");
+    EXPECT_EQ(text_at(ends[0], "erechnung_subtab"), "ZUGFeRD");
+    EXPECT_EQ(text_at(ends[1], "target"), "kosit_validator");
+    EXPECT_EQ(text_at(ends[1], "result"), "ok");
+    EXPECT_EQ(text_at(ends[3], "target"), "auch unbekannt");
+    EXPECT_EQ(text_at(ends[3], "result"), "fallback_to_xrechnung");
+    EXPECT_EQ(split(orvedo::test::read_text(warnings), "unknown E-Rechnung subtab").size(), 2)
+        << "one warning is enough";
+}
+
 TEST_F(MainWindow, TabsEndBeforeTheServicesTheyUse)
 {
     factories_["Kontakte"] = [](AppContext& app, QWidget* parent) { return new TidyTab(app, parent); };
@@ -237,7 +304,8 @@ TEST_F(MainWindow, ADoubleClickHitsNothingOnThePageThatItOpens)
     window_->select_tab("Dashboard");
     QCursor::setPos(below->mapToGlobal(below->rect().center()));
     window_->new_invoice("INVOICE", false);
-    QTest::mouseDClick(below, Qt::LeftButton);
+    QTest::mouseDClick(below, Qt::LeftButton); // the second press alone
+    QTest::mouseRelease(below, Qt::LeftButton);
     EXPECT_EQ(clicks, 0);
     QTest::qWait(QApplication::doubleClickInterval() + 50);
     QTest::mouseClick(below, Qt::LeftButton);

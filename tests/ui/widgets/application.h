@@ -21,7 +21,9 @@ protected:
         (void)application;
         apply_theme("default");
     }
+    void TearDown() override { EXPECT_EQ(awaited_, 0) << "dialogs that never came"; }
 
+    int awaited_ = 0; // dialogs that a test still has answers for
     orvedo::test::TemporaryAppData data_;
 };
 

@@ -1,15 +1,21 @@
 #include "application.h"
 
+#include "foundation/paths.h"
+#include "foundation/settings/binding_context.h"
+#include "foundation/settings/settings_store.h"
+#include "sales/files/artifact_store.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/previews/artifact_preview_panel.h"
 #include "ui/widgets/previews/image_preview_canvas.h"
 #include "ui/widgets/previews/pdf_preview_canvas.h"
+#include "ui/widgets/previews/preview_files.h"
 
 #include <QLabel>
 #include <QPainter>
 #include <QPdfWriter>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QScopeGuard>
 #include <QTabWidget>
 
 using namespace orvedo;
@@ -101,4 +107,24 @@ TEST_F(Previews, ThePanelShowsAReportAndLetsItGo)
     EXPECT_FALSE(child<QPushButton>(panel, "open_report")->isEnabled());
     panel.load_artifact("", {});
     EXPECT_EQ(panel.xml_box()->toPlainText(), QStringLiteral("Kein XML verfügbar"));
+}
+
+TEST_F(Previews, AScanOfThisPcIsFoundWithoutARecordButNotInACheckout)
+{
+    const auto place = sales::artifact_rel_path("b-1", sales::KIND_INCOMING_IMAGE_RAW, "");
+    const auto own = get_data_dir() / "artifacts" / place;
+    const auto shared = data_.root() / "share/artifacts";
+    write_text(own, "scan");
+    const auto restore = qScopeGuard([] { publish_active_context({}); });
+    const auto find_in = [&](const char* mode) {
+        SettingsStore(get_config_path())
+            .set_settings({{"shared_db", {{"enabled", true}, {"db_path", "team.db"}, {"mode", mode}}}});
+        publish_active_context(
+            {.operating_mode = mode, .db_path = data_.root() / "share/team.db", .artifacts_root = shared});
+        return find_preview_files("b-1", {sales::KIND_INCOMING_PDF_RAW}).image;
+    };
+    EXPECT_EQ(find_in(SHARED_TEAM), own);
+    EXPECT_EQ(find_in(TEAM_CHECKOUT_MODE), "");
+    write_text(shared / place, "scan");
+    EXPECT_EQ(find_in(SHARED_TEAM), shared / place) << "the database's own come first";
 }

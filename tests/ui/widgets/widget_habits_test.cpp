@@ -9,6 +9,7 @@
 #include <QHelpEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScreen>
 #include <QScrollArea>
@@ -91,6 +92,45 @@ TEST_F(WidgetHabits, ADialogOpensInItsFirstFieldAndEnterTakesTheNextStep)
     EXPECT_EQ(name->text(), "Ada");
     QTest::keyClick(name, Qt::Key_Return);
     EXPECT_EQ(saved.count(), 1);
+}
+
+TEST_F(WidgetHabits, AKeyThatIsHeldAnswersOneQuestion)
+{
+    install_widget_habits();
+    const auto hold_enter = [](QWidget& widget) {
+        QKeyEvent again(QEvent::KeyPress, Qt::Key_Return, {}, "\r", true);
+        QApplication::sendEvent(&widget, &again);
+    };
+    QDialog dialog;
+    auto* column = new QVBoxLayout(&dialog);
+    auto* name = new QLineEdit;
+    auto* notes = new QPlainTextEdit;
+    auto* yes = make_button("yes", "Ja", Tone::normal, Emphasis::filled, Place::dialog);
+    yes->setAutoDefault(true);
+    for (QWidget* widget : std::initializer_list<QWidget*>{name, notes, yes})
+        column->addWidget(widget);
+    const QSignalSpy answered(yes, &QPushButton::clicked);
+    dialog.show();
+    for (QWidget* widget : std::initializer_list<QWidget*>{name, notes, yes})
+        hold_enter(*widget);
+    EXPECT_EQ(answered.count(), 0);
+    EXPECT_EQ(notes->toPlainText(), "\n") << "there it makes lines";
+}
+
+TEST_F(WidgetHabits, ADoubleClickPressesAButtonOnceUnlessItTakesSteps)
+{
+    install_widget_habits();
+    const std::unique_ptr<QPushButton> skip(make_button("skip_series", "Überspringen"));
+    const std::unique_ptr<QPushButton> zoom(make_button("zoom_in", "+"));
+    count_each_click(zoom.get());
+    for (const auto& [button, clicks] : {std::pair(skip.get(), 1), std::pair(zoom.get(), 2)}) {
+        const QSignalSpy clicked(button, &QPushButton::clicked);
+        button->show();
+        QTest::mouseClick(button, Qt::LeftButton);
+        QTest::mouseDClick(button, Qt::LeftButton); // the second press alone
+        QTest::mouseRelease(button, Qt::LeftButton);
+        EXPECT_EQ(clicked.count(), clicks) << button->objectName().toStdString();
+    }
 }
 
 TEST_F(WidgetHabits, FindLeadsToTheNearestSearchField)

@@ -109,6 +109,7 @@ protected:
     // Answers the messages that come up, one after the other.
     void answer(std::vector<std::pair<const char*, QString>> messages)
     {
+        awaited_ = int(messages.size());
         QTimer::singleShot(0, &window_, [this, messages]() mutable {
             auto* message = QApplication::activeModalWidget();
             if (!message) { // the one before is just closing
@@ -119,6 +120,7 @@ protected:
             EXPECT_TRUE(child<QLabel>(*message, "message_text")->text().contains(expected))
                 << child<QLabel>(*message, "message_text")->text().toStdString();
             messages.erase(messages.begin());
+            --awaited_;
             if (!messages.empty())
                 answer(messages);
             child<QPushButton>(*message, button)->click();

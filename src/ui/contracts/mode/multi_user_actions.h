@@ -30,7 +30,7 @@ public:
     virtual ~MultiUserActions() = default;
 
     virtual bool is_enabled(MultiUserAction action) const = 0;
-    // Tells the user what has come of it, before a dialog that is open as well.
+    // Tells the user what has come of it, in front of whatever dialog is open.
     virtual void run(MultiUserAction action) = 0;
 
     // Before something is stored: the share may have gone since the last look, or a colleague taken the right

@@ -149,6 +149,9 @@ QWidget* PaymentCard::make_terms()
         {"payment_termsNote", "Zahlungsbedingungen (Freitext)", "BT-20",
             "Zahlbar innerhalb 14 Tagen ohne Abzug"},
         form.payment_terms_text);
+    discount_hint_ = named(make_hint(""), "payment_discountHint");
+    discount_hint_->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    column->add_wide(discount_hint_);
     rows->addWidget(column);
     rows->addStretch();
     return box;
@@ -162,6 +165,9 @@ void PaymentCard::refresh()
     for (const auto& details : details_)
         details.panel->setVisible(!code.empty() && details.kind == kind);
     no_details_->setVisible(!code.empty() && kind == PaymentKind::other);
+    const auto hint = to_qt(sales::cash_discount_hint(section_.record.form.payment_terms_text));
+    discount_hint_->setText(hint);
+    discount_hint_->setVisible(!hint.isEmpty());
 }
 
 void PaymentCard::set_wide(bool wide)

@@ -35,6 +35,7 @@ private:
     QBoxLayout* groups_;
     std::vector<Details> details_;
     QLabel* no_details_;
+    QLabel* discount_hint_;
 };
 
 }

@@ -164,9 +164,9 @@ void DunningView::reload()
         });
 }
 
-void DunningView::show_listing(Listing listing)
+void DunningView::show_listing(Listing&& listing)
 {
-    items_ = std::move(listing.items);
+    items_.swap(listing.items);
     list_->show_rows(std::move(listing.rows));
     const auto id = std::exchange(target_.invoice_id, {});
     const auto number = std::exchange(target_.invoice_number, {});

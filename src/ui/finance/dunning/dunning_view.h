@@ -37,7 +37,7 @@ private:
         std::vector<finance::DunningItem> items;
         std::vector<Json> rows;
     };
-    void show_listing(Listing listing);
+    void show_listing(Listing&& listing);
     void select(const std::vector<Json>& rows);
     void read_letters();
     void show_letters(const Letters& letters);

@@ -150,7 +150,7 @@ void MissingReport::reload()
     reader_.ask([store] { return read_gaps(*store); },
         [this](Gaps& gaps) {
             problem_->hide();
-            receipts_ = std::move(gaps.receipts);
+            receipts_.swap(gaps.receipts);
             payments_->show_rows(std::move(gaps.payments));
             documents_->show_rows(document_rows(receipts_));
         },

@@ -241,8 +241,12 @@ void ReceiptsPage::enter_at(const FinanceTarget& target)
 
 void ReceiptsPage::on_received_document_changed(const std::string&)
 {
-    if (isVisible())
+    if (isVisible()) {
         reload();
+        for (auto* button : {accept_, reject_, accept_all_, reject_all_})
+            if (button) // until the new state is there a second click decides nothing
+                button->setEnabled(false);
+    }
     if (report_)
         report_->reload();
 }
@@ -319,9 +323,9 @@ ReceiptsPage::Listing ReceiptsPage::read_listing(const database::SQLiteStore& st
     return listing;
 }
 
-void ReceiptsPage::show_listing(Listing listing)
+void ReceiptsPage::show_listing(Listing&& listing)
 {
-    receipts_ = std::move(listing.receipts);
+    receipts_.swap(listing.receipts);
     list_->show_rows(std::move(listing.rows));
     select(list_->get_selected());
     follow_target();

@@ -58,7 +58,7 @@ private:
         std::vector<Json> rows;
     };
     static Listing read_listing(const database::SQLiteStore& store, ReceiptsMode mode); // on a worker
-    void show_listing(Listing listing);
+    void show_listing(Listing&& listing);
     void follow_target();
 
     void clear_selection();

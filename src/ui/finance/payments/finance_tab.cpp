@@ -21,7 +21,6 @@ namespace {
 const Logger LOG("finance_tab");
 
 constexpr const char* INCOMING = "Belege";
-constexpr int TITLE_ROW_HEIGHT = 52;
 
 }
 
@@ -61,12 +60,8 @@ FinanceTab::FinanceTab(AppContext& app, const Areas& areas, QWidget* parent)
 
 QWidget* FinanceTab::build_title_row()
 {
-    auto* box = new QWidget;
-    box->setFixedHeight(TITLE_ROW_HEIGHT);
     // Equal shares at both ends keep the areas in the middle.
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(GAP);
+    auto* row = make_title_row(0);
     row->addWidget(make_label("Finanzen", TextRole::page_title), 1);
     row->addWidget(areas_->bar());
     auto* right = new QWidget;
@@ -79,7 +74,7 @@ QWidget* FinanceTab::build_title_row()
     buttons->addWidget(areas_->tools());
     buttons->addWidget(package_);
     row->addWidget(right, 1);
-    return box;
+    return row->parentWidget();
 }
 
 void FinanceTab::refresh_buttons()
@@ -93,14 +88,16 @@ void FinanceTab::open(const FinanceTarget& target)
         areas_->enter_at(target);
         return;
     }
-    target_ = target;
     app_.show_tab(*this);
+    target_ = target;
+    sent_in_ = app_.visit();
 }
 
 void FinanceTab::on_tab_activated()
 {
     refresh_buttons();
-    if (const auto target = std::exchange(target_, std::nullopt))
+    // He may have left before he was there, and come back by himself.
+    if (const auto target = std::exchange(target_, std::nullopt); target && app_.visit() == sent_in_)
         areas_->enter_at(*target);
     else
         areas_->enter();

@@ -44,6 +44,7 @@ private:
     PageSwitch* areas_;
     QPushButton* package_;
     std::optional<FinanceTarget> target_; // until the tab is on display
+    int sent_in_ = 0; // the visit that it began
 };
 
 }

@@ -103,6 +103,17 @@ void capture_callback(const std::string& slot, const std::string& what)
     tell_user(std::current_exception() ? failure_for_user() : what);
 }
 
+// Logs that have grown large begin anew; what stood in one stays beside it until that happens again.
+void set_large_logs_aside()
+{
+    constexpr const char* OLD = ".old";
+    constexpr uintmax_t LARGE = 10'000'000; // bytes
+    std::error_code error; // one that is in use stays as it is
+    for (const auto& entry : std::filesystem::directory_iterator(logs_folder, error))
+        if (entry.path().extension() != OLD && entry.is_regular_file(error) && entry.file_size(error) > LARGE)
+            platform::rename_path(entry.path(), std::filesystem::path(entry.path()) += OLD, error);
+}
+
 void log_environment()
 {
     LOG.info("RC1 early logging initialized");
@@ -128,6 +139,7 @@ void install_error_capture()
     set_slot_failure_handler(capture_callback);
     try {
         logs_folder = get_logs_root();
+        set_large_logs_aside();
         add_log_file(logs_folder / "rc1_startup.log");
         log_environment();
     } catch (...) {

@@ -262,6 +262,16 @@ void set_tab_look(QTabBar* tabs, TabLook look)
     tabs->setExpanding(false);
 }
 
+QHBoxLayout* make_title_row(int margin)
+{
+    auto* box = new QWidget;
+    box->setFixedHeight(TITLE_ROW_HEIGHT);
+    auto* row = new QHBoxLayout(box);
+    row->setContentsMargins(margin, 0, margin, 0);
+    row->setSpacing(GAP);
+    return row;
+}
+
 QFrame* make_line()
 {
     auto* line = new QFrame;

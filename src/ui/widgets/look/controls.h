@@ -22,6 +22,7 @@ inline constexpr int GAP_ROW = 6; // rows of a form
 inline constexpr int GAP = 8; // fields and buttons side by side
 inline constexpr int GAP_CARD = 12; // between cards, and inside them
 inline constexpr int GAP_PAGE = 16; // the page's margin
+inline constexpr int TITLE_ROW_HEIGHT = 52; // at the top of each tab
 
 // Filled is the next step of a view: at most one button.
 enum class Emphasis { soft, filled };
@@ -93,6 +94,9 @@ public:
 private:
     QHBoxLayout* row_;
 };
+
+// A tab's title row, still empty, with that margin at both sides. Its widget is the layout's parent.
+QHBoxLayout* make_title_row(int margin = GAP_PAGE);
 
 // One column of a form: captions at the left, fields that share a right edge, an optional control behind.
 class FormColumn final : public QWidget {

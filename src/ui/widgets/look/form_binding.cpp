@@ -102,6 +102,9 @@ void finish_typing(const QWidget& form)
     auto* field = QApplication::focusWidget();
     if (!field || !form.isAncestorOf(field))
         return;
+    // While proposals are shown the field does not notice that it is left.
+    if (auto* proposals = QApplication::activePopupWidget(); proposals && proposals->focusProxy() == field)
+        proposals->hide();
     field->clearFocus();
     field->setFocus();
 }

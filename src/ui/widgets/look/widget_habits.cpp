@@ -23,6 +23,7 @@
 #include <QSplitter>
 #include <QStyle>
 #include <QTabBar>
+#include <QTextEdit>
 
 namespace orvedo::ui {
 
@@ -70,9 +71,15 @@ void keep_one_line(QLineEdit* field)
 
 bool is_enter(const QKeyEvent& event)
 {
-    return (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) && !event.isAutoRepeat();
+    return event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
 }
 
+bool takes_lines(const QObject* object)
+{
+    return qobject_cast<const QPlainTextEdit*>(object) || qobject_cast<const QTextEdit*>(object);
+}
+
+constexpr const char* COUNTS_EACH_CLICK = "counts_each_click";
 constexpr const char* IS_SEARCH = "is_search";
 
 QLineEdit* find_search(const QWidget* from)
@@ -153,6 +160,9 @@ protected:
                 return false;
             event->ignore();
             return true;
+        case QEvent::MouseButtonDblClick:
+            // The first click has done it. Where it deleted a line, the second would hit the next one.
+            return qobject_cast<QPushButton*>(watched) && !watched->property(COUNTS_EACH_CLICK).toBool();
         case QEvent::KeyPress:
             return takes_key(watched, *static_cast<QKeyEvent*>(event));
         case QEvent::FocusIn:
@@ -174,6 +184,9 @@ protected:
 private:
     static bool takes_key(QObject* watched, const QKeyEvent& key)
     {
+        // Held a moment too long it would answer the next question as well.
+        if (is_enter(key) && key.isAutoRepeat() && watched->isWidgetType() && !takes_lines(watched))
+            return true;
         if (auto* button = qobject_cast<QPushButton*>(watched);
             button && is_enter(key) && button->hasFocus()) {
             button->click();
@@ -258,6 +271,11 @@ QLineEdit* make_search_field(const char* name)
     auto* field = named(new QLineEdit, name);
     field->setProperty(IS_SEARCH, true);
     return field;
+}
+
+void count_each_click(QPushButton* button)
+{
+    button->setProperty(COUNTS_EACH_CLICK, true);
 }
 
 void open_before_choosing(QComboBox* list)

@@ -7,6 +7,7 @@
 #include "ui/widgets/look/line_text_edit.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/widget_habits.h"
 #include "ui/widgets/positions/narrow_list.h"
 #include "ui/widgets/positions/position_details.h"
 
@@ -177,6 +178,8 @@ void PositionLine::build_actions()
         make_small_button("move_down", "↓", "Nach unten", this),
         make_small_button("add_row", "+", "Neue Position", this),
         make_small_button("delete_row", "−", "Position löschen", this)};
+    for (auto* step : {actions_[0], actions_[1], actions_[2]})
+        count_each_click(step);
     connect(actions_[0], &QPushButton::clicked, this, [this] { emit move_requested(-1); });
     connect(actions_[1], &QPushButton::clicked, this, [this] { emit move_requested(1); });
     connect(actions_[2], &QPushButton::clicked, this, [this] { emit add_requested(); });

@@ -2,6 +2,7 @@
 
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/flow_layout.h"
+#include "ui/widgets/look/widget_habits.h"
 
 #include <QPushButton>
 #include <algorithm>
@@ -20,10 +21,14 @@ PreviewToolbar::PreviewToolbar(const QString& fit_text, QWidget* parent)
         row_->addWidget(button);
         return button;
     };
-    add("zoom_out", QStringLiteral("–"), QStringLiteral("Verkleinern"), &PreviewToolbar::zoom_out)
-        ->setProperty("square", true);
-    add("zoom_in", QStringLiteral("+"), QStringLiteral("Vergrößern"), &PreviewToolbar::zoom_in)
-        ->setProperty("square", true);
+    auto* smaller
+        = add("zoom_out", QStringLiteral("–"), QStringLiteral("Verkleinern"), &PreviewToolbar::zoom_out);
+    auto* larger
+        = add("zoom_in", QStringLiteral("+"), QStringLiteral("Vergrößern"), &PreviewToolbar::zoom_in);
+    for (auto* step : {smaller, larger}) {
+        step->setProperty("square", true);
+        count_each_click(step);
+    }
     add("zoom_reset", QStringLiteral("100%"), QStringLiteral("Originalgröße"), &PreviewToolbar::zoom_reset);
     add("zoom_fit", fit_text, QStringLiteral("Einpassen"), &PreviewToolbar::zoom_fit);
     zoom_->setContentsMargins(GAP_SMALL, 0, 0, 0);

@@ -82,10 +82,12 @@ protected:
     }
     void answer(const char* expected, const char* button = "message_ok")
     {
+        awaited_ = 1;
         QTimer::singleShot(0, &window_, [this, expected, button] {
             auto* message = QApplication::activeModalWidget();
             if (!message)
                 return answer(expected, button);
+            awaited_ = 0;
             EXPECT_TRUE(child<QLabel>(*message, "message_text")->text().contains(expected));
             child<QPushButton>(*message, button)->click();
         });
@@ -102,6 +104,8 @@ TEST_F(ReceiptsView, AReleasedInvoiceMovesFromTheInboxIntoTheBooks)
 {
     select(*host_.inbox, "xr");
     child<QPushButton>(*host_.inbox, "accept")->click();
+    for (const auto* button : {"accept", "reject", "accept_selected", "reject_selected"})
+        EXPECT_FALSE(child<QPushButton>(*host_.inbox, button)->isEnabled()) << "people double-click";
     EXPECT_TRUE(shows(*host_.inbox, 0));
     EXPECT_TRUE(shows(*host_.books, 3));
 }

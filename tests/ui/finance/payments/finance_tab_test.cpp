@@ -66,11 +66,13 @@ protected:
     // Clicks that button of the next message.
     void answer(const char* button, const char* expected)
     {
+        awaited_ = 1;
         QTimer::singleShot(10, &window_, [this, button, expected] {
             auto* dialog = QApplication::activeModalWidget();
             auto* text = dialog ? dialog->findChild<QLabel*>("message_text") : nullptr;
             if (!text) // something is still being read
                 return answer(button, expected);
+            awaited_ = 0;
             EXPECT_TRUE(text->text().contains(expected)) << text->text().toStdString();
             child<QPushButton>(*dialog, button)->click();
         });

@@ -187,9 +187,10 @@ std::vector<Json> receipt_candidates(const database::SQLiteStore& store)
 
 bool is_candidate(const Json& document, const SoughtFor& transaction)
 {
-    if (transaction.linked.contains(text_at(document, "id")))
+    if (!transaction.linked.empty() && transaction.linked.contains(text_at(document, "id")))
         return true;
-    const bool flows_back = transaction.amount * number_at(document, "settled_by") < 0;
+    const bool flows_back
+        = transaction.amount != 0 && transaction.amount * number_at(document, "settled_by") < 0;
     return number_at(document, flows_back ? "paid" : "open") > 0;
 }
 

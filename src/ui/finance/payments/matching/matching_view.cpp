@@ -222,9 +222,9 @@ void MatchingView::reload()
         });
 }
 
-void MatchingView::show_data(Data data)
+void MatchingView::show_data(Data&& data)
 {
-    data_ = std::move(data);
+    std::swap(data_, data);
     account_->show_accounts(data_.accounts);
     candidates_->show_candidates(std::move(data_.invoices), std::move(data_.receipts));
     queue_->show_rows(std::move(data_.queue));

@@ -46,7 +46,7 @@ public:
 private:
     void connect_panel();
     void reload();
-    void show_data(Data data);
+    void show_data(Data&& data);
     void select_target_of_jump();
     void take_safe_proposals();
 
