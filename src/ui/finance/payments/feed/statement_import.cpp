@@ -74,9 +74,9 @@ bool import_statement(AppContext& app, long long account, StatementFormat format
     const auto chosen = QFileDialog::getOpenFileName(parent, title, {}, filter);
     if (chosen.isEmpty())
         return false;
-    const auto store
-        = app.repositories().repo(); // while the file was looked for, it may have been bound anew
-    if (!store || store->db_path() != shown->db_path()) { // there the account has another number
+    // Bound anew meanwhile, it may be another database, in which the account has another number.
+    const auto store = app.repositories().repo();
+    if (!store || store->db_path() != shown->db_path()) {
         notify_warning("Import nicht möglich",
             "Inzwischen ist eine andere Datenbank geöffnet. Bitte wählen Sie das Bankprofil noch einmal.",
             parent);
