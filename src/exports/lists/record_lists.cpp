@@ -1,13 +1,11 @@
 #include "exports/lists/record_lists.h"
 
-#include "exports/runs/export_period.h"
 #include "exports/runs/listed_documents.h"
 #include "exports/runs/package.h"
 #include "finance/dunning/stored_letters.h"
 #include "foundation/decimal.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/time.h"
 #include "parties/vendors.h"
 #include "platform/file.h"
 #include "sales/document/preceding.h"

@@ -1,8 +1,6 @@
 #include "sales/rules/draft.h"
 
 #include "foundation/json_access.h"
-#include "foundation/text.h"
-#include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 
