@@ -341,8 +341,8 @@ void TeamCheckoutWorkspaceService::go_on_after_commit(const std::string& commit_
     note["commit_id"] = commit_id;
     note["changes"] = Json::array();
     write_own_value(paths_.committing_db, LEFT_OPEN, note);
-    write_own_value(
-        paths_.committing_db, PICTURES, known_pictures()); // the original alone is kept up to date
+    // The original alone is kept up to date.
+    write_own_value(paths_.committing_db, PICTURES, known_pictures());
     close_for_good(paths_.committing_db);
     platform::replace_file(paths_.committing_db, paths_.pristine_db);
 }

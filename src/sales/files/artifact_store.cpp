@@ -286,11 +286,11 @@ ArtifactRegisterResult enter(
 // What becomes of the file that is registered already.
 enum class Registered { is_missing, is_replaced, stays };
 
-Registered fate_of(const ArtifactRecord& known, Former former)
+Registered fate_of(const ArtifactRecord& known, const std::filesystem::path& root, Former former)
 {
     // A file elsewhere is not looked at: that of an issued document stays registered in any case.
     const bool elsewhere = lies_elsewhere(known.rel_path);
-    const auto path = path_in(active_artifacts_root(), known.rel_path);
+    const auto path = path_in(root, known.rel_path);
     if (!elsewhere && !(path && is_file(*path)))
         return Registered::is_missing;
     const bool is_replaced = (former == Former::replaced && !elsewhere) || may_replace(known);
@@ -300,9 +300,10 @@ Registered fate_of(const ArtifactRecord& known, Former former)
 ArtifactRegisterResult store(
     ArtifactRecord& record, const std::filesystem::path& source, const FileDigest& digest, Former former)
 {
+    const auto root = active_artifacts_root();
     // When this cannot be read, no file may be touched: it may be that of a final invoice.
     const auto known = read_artifact(record.snapshot_id, record.kind);
-    const auto registered = known ? fate_of(*known, former) : Registered::is_missing;
+    const auto registered = known ? fate_of(*known, root, former) : Registered::is_missing;
     if (registered == Registered::stays) {
         record = *known;
         ArtifactRegisterResult result;
@@ -311,7 +312,7 @@ ArtifactRegisterResult store(
         result.rel_path = known->rel_path;
         return result;
     }
-    const auto slot = active_artifacts_root() / to_path(record.rel_path);
+    const auto slot = root / to_path(record.rel_path);
     const UnfinishedArtifact unfinished(record);
     const bool is_new = !is_file(slot);
     const bool stored = store_file(source, slot, registered == Registered::is_replaced);
