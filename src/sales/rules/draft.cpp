@@ -53,6 +53,18 @@ void drop_texts_with(Json& block, Keys keys, const std::set<std::string>& number
                 block[std::string(key)] = "";
 }
 
+void clear_periods_of_lines(Json& document)
+{
+    for (const auto* list : {"lines", "items"}) {
+        if (!get(document, list).is_array())
+            continue;
+        for (auto& line : document[list])
+            for (const auto* key : {"period_start", "period_end"})
+                if (!is_missing(line, key))
+                    line[key] = "";
+    }
+}
+
 std::set<std::string> numbers_of(const Json& document)
 {
     std::set<std::string> numbers;
@@ -111,13 +123,7 @@ void begin_draft(Json& document, const std::string& doc_type)
         for (const auto key : keys)
             record->erase(std::string(key));
     }
-    for (const auto* list : {"lines", "items"})
-        if (get(document, list).is_array())
-            for (auto& line : document[list])
-                if (line.is_object())
-                    for (const auto* key : {"period_start", "period_end"})
-                        if (!is_missing(line, key))
-                            line[key] = "";
+    clear_periods_of_lines(document);
     drop_payment_references(document, numbers);
     document["prepayments"] = Json::array();
     // Only its source was made from another document.
