@@ -135,8 +135,6 @@ TEST_F(CodeBoxes, TakesAnotherCodeAfterAClick)
     EXPECT_EQ(box.code(), "DE");
     EXPECT_EQ(saved, 0);
 
-    save.setFocus();
-    QTest::mouseClick(box.lineEdit(), Qt::LeftButton);
     QTest::keyClicks(&box, "AT");
     box.completer()->popup()->hide();
     QTest::keyClick(&box, Qt::Key_Return);

@@ -139,12 +139,14 @@ void CodeBox::focusInEvent(QFocusEvent* event)
     is_clicked_into_ = event->reason() == Qt::MouseFocusReason;
 }
 
-// What the list lacks does not confirm the dialog around it.
+// What the list lacks does not confirm the dialog around it: another word may follow at once.
 void CodeBox::keyPressEvent(QKeyEvent* event)
 {
     const bool is_enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (!is_enter || settle())
         QComboBox::keyPressEvent(event);
+    else
+        lineEdit()->selectAll();
 }
 
 bool CodeBox::eventFilter(QObject* watched, QEvent* event)
