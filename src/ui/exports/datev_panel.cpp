@@ -44,7 +44,7 @@ bool may_replace(const exports::DatevFileNames& names, QWidget* parent)
     return existing.isEmpty()
         || notify_confirm("DATEV Export",
             "Diese Dateien sind schon vorhanden und werden ersetzt:\n" + existing.join("\n"), parent,
-            {.ok_text = "Ersetzen", .cancel_text = "Abbrechen"});
+            {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true});
 }
 
 }

@@ -6,7 +6,11 @@
 #include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QAbstractItemView>
+#include <QCompleter>
+#include <QDialog>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QTest>
 #include <gtest/gtest.h>
 
@@ -108,4 +112,32 @@ TEST_F(CodeBoxes, OffersTheUsualCodesFirst)
     EXPECT_EQ(box.code(), "");
     EXPECT_EQ(box.count(), static_cast<int>(address_schemes().choices.size()) + 2);
     box.hidePopup();
+}
+
+// "AT" typed into "DE" would read "DEAT", and Enter would then save "DE".
+TEST_F(CodeBoxes, TakesAnotherCodeAfterAClick)
+{
+    QDialog dialog;
+    CodeBox box(country_list(), CodeBox::Shows::code, &dialog);
+    QPushButton save("Speichern", &dialog);
+    save.setDefault(true);
+    int saved = 0;
+    QObject::connect(&save, &QPushButton::clicked, &dialog, [&] { ++saved; });
+    box.show_code("DE");
+    dialog.show();
+    dialog.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    save.setFocus();
+
+    QTest::mouseClick(box.lineEdit(), Qt::LeftButton);
+    QTest::keyClicks(&box, "Atlantis");
+    QTest::keyClick(&box, Qt::Key_Return);
+    EXPECT_EQ(box.code(), "DE");
+    EXPECT_EQ(saved, 0);
+
+    QTest::keyClicks(&box, "AT");
+    box.completer()->popup()->hide();
+    QTest::keyClick(&box, Qt::Key_Return);
+    EXPECT_EQ(box.code(), "AT");
+    EXPECT_EQ(saved, 1);
 }

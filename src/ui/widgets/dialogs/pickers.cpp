@@ -201,7 +201,7 @@ QString ask_save_file(QWidget* parent, const FileQuestion& question)
     const bool may_write = !file.exists()
         || notify_confirm(question.title,
             "Diese Datei ist schon vorhanden und wird ersetzt:\n" + file.fileName(), parent,
-            {.ok_text = "Ersetzen", .cancel_text = "Abbrechen"});
+            {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true});
     return may_write ? file.filePath() : QString();
 }
 

@@ -99,7 +99,8 @@ void SaveAsDialog::save()
             }
     if (replaces && texts_.asks_to_replace
         && !notify_confirm(QStringLiteral("Überschreiben?"),
-            QStringLiteral("Preset '%1' wirklich überschreiben?").arg(name), this))
+            QStringLiteral("Preset '%1' wirklich überschreiben?").arg(name), this,
+            {.loses_data = true}))
         return;
     choice_ = {name, replaces};
     accept();

@@ -5,11 +5,13 @@
 #include "ui/widgets/look/slots.h"
 
 #include <QCompleter>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QSignalBlocker>
 #include <QStandardItemModel>
 #include <QTimer>
 #include <QToolTip>
+#include <utility>
 
 namespace orvedo::ui {
 
@@ -41,6 +43,7 @@ CodeBox::CodeBox(CodeList list, Shows shows, QWidget* parent)
     setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
     make_searchable(this);
     completer()->setCompletionRole(Qt::DisplayRole);
+    lineEdit()->installEventFilter(this);
     fill();
     connect(
         this, &QComboBox::activated, this, guarded("code.entry", [this](int index) { entry_chosen(index); }));
@@ -130,15 +133,43 @@ void CodeBox::take(const std::string& code)
         emit code_chosen();
 }
 
-void CodeBox::settle()
+void CodeBox::focusInEvent(QFocusEvent* event)
+{
+    QComboBox::focusInEvent(event);
+    is_clicked_into_ = event->reason() == Qt::MouseFocusReason;
+}
+
+// What the list lacks does not confirm the dialog around it: another word may follow at once.
+void CodeBox::keyPressEvent(QKeyEvent* event)
+{
+    const bool is_enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (!is_enter || settle())
+        QComboBox::keyPressEvent(event);
+    else
+        lineEdit()->selectAll();
+}
+
+bool CodeBox::eventFilter(QObject* watched, QEvent* event)
+{
+    if (watched == lineEdit() && event->type() == QEvent::MouseButtonRelease
+        && std::exchange(is_clicked_into_, false) && !lineEdit()->hasSelectedText())
+        lineEdit()->selectAll();
+    return QComboBox::eventFilter(watched, event);
+}
+
+// False when the former code had to return.
+bool CodeBox::settle()
 {
     const auto typed = lineEdit()->text().trimmed();
     if (typed == (currentIndex() < 0 ? to_qt(code_) : itemText(currentIndex())))
-        return;
-    if (const auto code = list_.code_of(from_qt(typed)))
-        return take(*code);
+        return true;
+    if (const auto code = list_.code_of(from_qt(typed))) {
+        take(*code);
+        return true;
+    }
     show_entry();
     say_refused(typed);
+    return false;
 }
 
 // Once the next field has the focus: a tip shown before would vanish with its arrival.

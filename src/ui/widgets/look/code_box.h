@@ -8,7 +8,7 @@ namespace orvedo::ui {
 
 // A field for one code of a list. While somebody types nothing changes. What stands in it when it is left
 // counts if it means a listed code; else the former one returns, and the field says so. A stored code that
-// the list lacks stays, marked, until another is chosen.
+// the list lacks stays, marked, until another is chosen. Who clicks into it replaces what stands there.
 class CodeBox final : public QComboBox {
     Q_OBJECT
 public:
@@ -31,13 +31,18 @@ signals:
     // By the user.
     void code_chosen();
 
+protected:
+    void focusInEvent(QFocusEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     void fill();
     void show_entry();
     void add_entry(const CodeChoice& choice);
     void entry_chosen(int index);
     void take(const std::string& code);
-    void settle();
+    bool settle();
     void say_refused(const QString& typed);
 
     CodeList list_;
@@ -45,6 +50,7 @@ private:
     std::string code_;
     bool all_ = false;
     bool has_switch_ = false;
+    bool is_clicked_into_ = false;
 };
 
 }

@@ -264,9 +264,10 @@ void MatchingView::take_safe_proposals()
         return;
     }
     if (!notify_confirm("Sichere Vorschläge übernehmen",
-            to_qt(fmt::format("Es werden {} sichere Vorschläge übernommen.{}\n\n"
+            to_qt(fmt::format("{} übernommen.{}\n\n"
                               "Sie können verbleibende Fälle weiterhin manuell prüfen.\n\nFortfahren?",
-                safe.size(),
+                safe.size() == 1 ? "Es wird 1 sicherer Vorschlag"
+                                 : fmt::format("Es werden {} sichere Vorschläge", safe.size()),
                 hidden ? fmt::format(" Suche und Filter blenden {} davon gerade aus.", hidden) : "")),
             this, {.kind = NoticeKind::info}))
         return;
