@@ -36,8 +36,8 @@ bool append_audit_event(const std::filesystem::path& db_path, const AuditEvent& 
 // SQLite::Exception.
 void append_audit_event(SQLite::Database& db, const AuditEvent& event);
 
-// A business event by the current user. For a shared database it is handed to a writer in
-// the background, which keeps the order, and true means accepted.
+// A business event by the current user. For a shared database it is handed to a writer in the background,
+// which keeps the order, and true means accepted.
 bool emit_business_audit(const std::filesystem::path& db_path, const std::string& action,
     const std::string& entity, const std::string& entity_id, const Json& details = {});
 // Waits until the events handed over are stored, at most that long; call it before the program ends.

@@ -50,8 +50,8 @@ void give_way_to_running_numbers(SQLite::Database& db)
                "DELETE FROM temp.renamed_documents AS r WHERE EXISTS (SELECT 1 FROM snapshots s"
                " WHERE s.id = CAST(r.doc_id AS INTEGER) AND CAST(s.id AS TEXT) = r.doc_id"
                " AND s.doc_type = r.doc_type AND (s.doc_id IS NULL OR s.doc_id = '') AND NOT EXISTS"
-               " (SELECT 1 FROM temp.renamed_documents o WHERE o.doc_type = s.doc_type AND o.former = "
-               "r.doc_id))")
+               " (SELECT 1 FROM temp.renamed_documents o WHERE o.doc_type = s.doc_type"
+               " AND o.former = r.doc_id))")
         > 0) { }
 }
 

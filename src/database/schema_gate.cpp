@@ -5,7 +5,6 @@
 #include "database/schema_upgrade.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
-#include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
 

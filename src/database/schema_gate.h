@@ -21,9 +21,9 @@ struct SchemaEnsureResult {
 
 // Creates a local database or brings an older one up to date; nothing is ever dropped. A shared file must
 // exist: one that is missing was moved or lies on a share that is gone, and an empty one in its place would
-// take in what belongs into the other. Cheap to call before each
-// use: a file that this process has checked is looked at again only when its schema has changed or another
-// file has taken its place. Throws SQLite::Exception or std::system_error; the file is then as it was.
+// take in what belongs into the other. Cheap to call before each use: a file that this process has checked is
+// looked at again only when its schema has changed or another file has taken its place. Throws
+// SQLite::Exception or std::system_error; the file is then as it was.
 SchemaEnsureResult ensure_schema(const std::filesystem::path& path, Journal journal = Journal::local,
     const std::string& target_schema_version = "1");
 

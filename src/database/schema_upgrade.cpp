@@ -90,16 +90,14 @@ constexpr std::pair<const char*, const char*> COLUMNS_OF_OLDER_TABLES[] = {
     {"vendors", ALL},
     {"snapshots",
         "snapshot_id doc_id document_number status customer_name customer_number date_issue due_date currency"
-        " subtotal tax_total gross_total amount_due type_code variant preceding_number"
-        " preceding_effect deducted cash_discounts created_at updated_at"},
+        " subtotal tax_total gross_total amount_due type_code variant preceding_number preceding_effect"
+        " deducted cash_discounts created_at updated_at"},
     {"offers",
         "snapshot_id customer_number amount_due rev thread_id customer_address valid_until currency subtotal"
-        " tax_total gross_total profile deleted"
-        " created_at updated_at"},
+        " tax_total gross_total profile deleted created_at updated_at"},
     {"order_confirmations",
         "snapshot_id customer_number amount_due thread_id source_offer_id source_offer_rev customer_address"
-        " currency subtotal tax_total gross_total"
-        " profile deleted created_at updated_at"},
+        " currency subtotal tax_total gross_total profile deleted created_at updated_at"},
     {"document_links", "source_doc_number target_doc_number origin is_active created_at updated_at"},
     {"document_attachments",
         "display_filename mime_type file_ext size_bytes sha256 is_active created_at updated_at"},
@@ -213,16 +211,16 @@ constexpr struct {
         " WHERE (snapshot_id IS NULL OR snapshot_id = '') AND id IS NOT NULL"},
     {"snapshots", "id",
         // Those that name_documents_by_number() could not name.
-        "UPDATE snapshots SET doc_id = CAST(id AS TEXT) WHERE (doc_id IS NULL OR doc_id = '') AND id IS NOT "
-        "NULL"},
+        "UPDATE snapshots SET doc_id = CAST(id AS TEXT) WHERE (doc_id IS NULL OR doc_id = '')"
+        " AND id IS NOT NULL"},
     // Two statements, since one for both would read every row.
     {"snapshots", "document_number",
         "UPDATE snapshots SET doc_id = document_number WHERE doc_id IS NULL AND document_number <> ''"},
     {"snapshots", "document_number",
         "UPDATE snapshots SET doc_id = document_number WHERE doc_id = '' AND document_number <> ''"},
     {"snapshots", "",
-        "UPDATE snapshots SET snapshot_id = doc_id WHERE (snapshot_id IS NULL OR snapshot_id = '') AND "
-        "doc_id <> ''"},
+        "UPDATE snapshots SET snapshot_id = doc_id WHERE (snapshot_id IS NULL OR snapshot_id = '')"
+        " AND doc_id <> ''"},
     {"offers", "", "UPDATE offers SET deleted = 0 WHERE deleted IS NULL"},
     {"order_confirmations", "", "UPDATE order_confirmations SET deleted = 0 WHERE deleted IS NULL"},
     {"document_links", "", "UPDATE document_links SET is_active = 1 WHERE is_active IS NULL"},
@@ -243,8 +241,8 @@ constexpr struct {
         " WHERE r.doc_type = 'INVOICE' AND r.former = CAST(invoice_id AS TEXT)), CAST(invoice_id AS TEXT))"
         " WHERE (doc_id IS NULL OR doc_id = '') AND invoice_id IS NOT NULL"},
     {"series_templates", "",
-        "UPDATE series_templates SET output_default = 'pdf' WHERE output_default IS NULL OR "
-        "trim(output_default) = ''"},
+        "UPDATE series_templates SET output_default = 'pdf' WHERE output_default IS NULL"
+        " OR trim(output_default) = ''"},
 };
 
 // What the warning about a refused statement begins with. Tables that are not named give none.
@@ -276,12 +274,15 @@ void rethrow_if_transaction_lost(SQLite::Database& db)
         throw;
 }
 
-void warn(SchemaEnsureResult& result, const std::string& table, bool is_backfill, const std::string& problem)
+enum class Refused { backfill, index };
+
+void warn(SchemaEnsureResult& result, const std::string& table, Refused refused, const std::string& problem)
 {
     LOG.warning("{}: {}", table, problem);
     for (const auto& [name, backfill, index] : WARNINGS)
-        if (table == name && *(is_backfill ? backfill : index))
-            result.warnings.push_back((is_backfill ? backfill : index) + problem);
+        if (const char* beginning = refused == Refused::backfill ? backfill : index;
+            table == name && *beginning)
+            result.warnings.push_back(beginning + problem);
 }
 
 void fill_empty_values(SQLite::Database& db, const std::string& table, SchemaEnsureResult& result)
@@ -298,13 +299,13 @@ void fill_empty_values(SQLite::Database& db, const std::string& table, SchemaEns
             db.exec(sql);
         } catch (const SQLite::Exception& error) {
             rethrow_if_transaction_lost(db);
-            warn(result, table, true, error.what());
+            warn(result, table, Refused::backfill, error.what());
         }
     }
     const bool incomplete = table == "snapshots"
         && !query_value(db,
-            "SELECT 1 FROM snapshots WHERE snapshot_id IS NULL OR snapshot_id = '' OR doc_id IS NULL OR "
-            "doc_id = '' LIMIT 1")
+            "SELECT 1 FROM snapshots WHERE snapshot_id IS NULL OR snapshot_id = '' OR doc_id IS NULL"
+            " OR doc_id = '' LIMIT 1")
                 .is_null();
     if (incomplete)
         result.warnings.push_back("snapshots_backfill_incomplete");
@@ -349,7 +350,7 @@ void create_index_or_trigger(SQLite::Database& db, const SchemaObject& object, S
         } else if (conflict && object.table == "snapshots") {
             result.warnings.push_back("snapshots_unique_index_conflict");
         } else {
-            warn(result, object.table, false, error.what());
+            warn(result, object.table, Refused::index, error.what());
         }
     }
 }

@@ -94,8 +94,8 @@ void SQLiteStore::set_meta(const std::string& key, const std::string& value)
 {
     auto db = conn();
     execute(db,
-        "INSERT INTO app_meta (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = "
-        "excluded.value",
+        "INSERT INTO app_meta (key, value) VALUES (?, ?)"
+        " ON CONFLICT(key) DO UPDATE SET value = excluded.value",
         {key, value});
 }
 
@@ -119,8 +119,8 @@ void SQLiteStore::set_settings(const std::map<std::string, std::string>& values)
     SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
     for (const auto& [key, value] : values)
         execute(db,
-            "INSERT INTO settings (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = "
-            "excluded.value",
+            "INSERT INTO settings (key, value) VALUES (?, ?)"
+            " ON CONFLICT(key) DO UPDATE SET value = excluded.value",
             {key, value});
     transaction.commit();
 }

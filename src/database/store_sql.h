@@ -9,7 +9,7 @@
 // What the classes that keep their tables in the store have in common.
 namespace orvedo::database {
 
-// The same on a connection of its own.
+// Like the one for a connection (rows.h), on a connection of its own.
 template <class Work>
 auto in_transaction(const SQLiteStore& store, Work work)
 {

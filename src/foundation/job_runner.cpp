@@ -8,6 +8,7 @@
 #include "platform/process.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace orvedo {
 
@@ -84,21 +85,16 @@ std::vector<std::string> split_command(std::string_view text)
     bool in_argument = false;
     char quote = '\0';
     for (const char letter : text) {
-        if (quote ? letter == quote : letter == '"' || letter == '\'') {
-            quote = quote ? '\0' : letter;
-        } else if (!quote && (letter == ' ' || letter == '\t')) {
+        if (!quote && (letter == ' ' || letter == '\t')) {
             in_argument = false;
             continue;
-        } else {
-            if (!in_argument)
-                arguments.emplace_back();
-            arguments.back() += letter;
-            in_argument = true;
-            continue;
         }
-        if (!in_argument)
-            arguments.emplace_back();
-        in_argument = true;
+        if (!std::exchange(in_argument, true))
+            arguments.emplace_back(); // by its first quote, too: "" is an empty one
+        if (quote ? letter == quote : letter == '"' || letter == '\'')
+            quote = quote ? '\0' : letter;
+        else
+            arguments.back() += letter;
     }
     return arguments;
 }

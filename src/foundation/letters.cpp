@@ -7,6 +7,15 @@
 
 namespace orvedo {
 
+namespace {
+
+bool is_upper(char letter)
+{
+    return letter >= 'A' && letter <= 'Z';
+}
+
+}
+
 std::string write_out_umlauts(std::string text)
 {
     for (const auto& [umlaut, letters] : {std::pair("ä", "ae"), {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}})
@@ -28,6 +37,25 @@ std::string letters_and_digits(std::string_view text)
 std::string compact(std::string_view text)
 {
     return to_upper(replace_all(collapse_blanks(text), " ", ""));
+}
+
+bool looks_like_iban(std::string_view text)
+{
+    return text.size() >= 15 && text.size() <= 34 && is_upper(text[0]) && is_upper(text[1])
+        && is_digit(text[2]) && is_digit(text[3])
+        && std::ranges::all_of(text, [](char letter) { return is_upper(letter) || is_digit(letter); });
+}
+
+bool is_iban(std::string_view text)
+{
+    if (!looks_like_iban(text))
+        return false;
+    int rest = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char letter = text[(i + 4) % text.size()];
+        rest = is_digit(letter) ? (rest * 10 + letter - '0') % 97 : (rest * 100 + letter - 'A' + 10) % 97;
+    }
+    return rest == 1;
 }
 
 }

@@ -28,4 +28,8 @@ std::string letters_and_digits(std::string_view text);
 // Without any blank, protected ones too, and in capitals: IBANs, VAT ids and the like.
 std::string compact(std::string_view text);
 
+// Of compact text: two letters, two digits, letters and digits. The second also checks the digits.
+bool looks_like_iban(std::string_view text);
+bool is_iban(std::string_view text);
+
 }

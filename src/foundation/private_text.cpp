@@ -74,18 +74,6 @@ bool is_word(char character)
     return is_digit(character) || is_ascii_letter(character);
 }
 
-// The remainder of the number that the country and check digits complete; 1 for a valid IBAN.
-int iban_remainder(std::string_view iban)
-{
-    int remainder = 0;
-    for (size_t i = 0; i < iban.size(); ++i) {
-        const char character = iban[(i + 4) % iban.size()];
-        remainder = is_digit(character) ? (remainder * 10 + character - '0') % 97
-                                        : (remainder * 100 + (character | 32) - 'a' + 10) % 97;
-    }
-    return remainder;
-}
-
 // Where the IBAN ends that begins there, in one piece or with single blanks between its groups.
 std::optional<size_t> end_of_iban(std::string_view text, size_t begin)
 {
@@ -102,7 +90,7 @@ std::optional<size_t> end_of_iban(std::string_view text, size_t begin)
             break;
         iban += character;
         const bool word_ends = at + 1 == text.size() || !is_word(text[at + 1]);
-        if (iban.size() >= 15 && word_ends && iban_remainder(iban) == 1)
+        if (word_ends && is_iban(to_upper(iban)))
             end = at + 1;
     }
     return end;

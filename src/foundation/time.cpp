@@ -1,7 +1,6 @@
 #include "foundation/time.h"
 
 #include "foundation/numbers.h"
-#include "foundation/text.h"
 #include "platform/local_time.h"
 
 #include <algorithm>

@@ -11,8 +11,8 @@
 
 namespace orvedo {
 
-// Runs slow work one after another on a thread of its own. Results and errors come
-// back through the dispatcher; without one, on the worker.
+// Runs slow work one after another on a thread of its own. Results and errors come back through the
+// dispatcher; without one, on the worker.
 //
 //     queue.submit([cache] { cache->ensure_ready(); return cache->get_diagnostics(); },
 //         [this](const SharedCacheDiagnostics& state) { show(state); });

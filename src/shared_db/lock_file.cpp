@@ -169,7 +169,7 @@ bool LockFile::remove() const
     try {
         const database::MetaLock one_at_a_time(path_, CHANGE_TIMEOUT, CHANGE_PAUSE);
         const auto file = look_closely(path_);
-        if (file.status == JsonFile::Status::unreadable || (is_record(file) && !is_owned(file.value)))
+        if (state_of(file) == Held::unknown || (is_record(file) && !is_owned(file.value)))
             return false;
         std::filesystem::remove(path_);
         return true;

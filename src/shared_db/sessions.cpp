@@ -32,8 +32,8 @@ void end_earlier_logins(
 {
     database::execute(db,
         "UPDATE user_sessions SET is_active = 0, last_seen_utc = ?1 WHERE user_id = ?2 AND is_active = 1"
-        " AND ((?3 <> '' AND app_instance_id = ?3) OR (?4 <> '' AND ?5 <> '' AND host = ?4 AND os_user = "
-        "?5))",
+        " AND ((?3 <> '' AND app_instance_id = ?3) OR (?4 <> '' AND ?5 <> '' AND host = ?4"
+        " AND os_user = ?5))",
         {now, user_id, workplace.app_instance_id, workplace.host, workplace.os_user});
 }
 
@@ -62,8 +62,8 @@ LoginSession SessionService::create_session(long long user_id, const Workplace& 
         end_expired(db);
         end_earlier_logins(db, user_id, place, now);
         database::execute(db,
-            "INSERT INTO user_sessions (user_id, session_id, token_hash, created_utc, last_seen_utc, "
-            "expires_utc, host, os_user, app_instance_id, is_active) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 1)",
+            "INSERT INTO user_sessions (user_id, session_id, token_hash, created_utc, last_seen_utc,"
+            " expires_utc, host, os_user, app_instance_id, is_active) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 1)",
             {user_id, session.session_id, hash_session_token(session.token), now, now,
                 to_utc_iso(created + lifetime), place.host, place.os_user, place.app_instance_id});
     });

@@ -15,8 +15,8 @@ namespace {
 
 const Logger LOG("user_service");
 
-constexpr const char* SELECT_USERS = "SELECT id, username, display_name, role, is_active, "
-                                     "must_change_password, created_utc, updated_utc FROM users ";
+constexpr const char* SELECT_USERS = "SELECT id, username, display_name, role, is_active,"
+                                     " must_change_password, created_utc, updated_utc FROM users ";
 
 std::vector<User> read_users(
     const std::filesystem::path& db_path, const std::string& condition, const database::Values& values = {})
@@ -61,8 +61,8 @@ struct NewUser {
         if (!database::query_value(db, "SELECT 1 FROM users WHERE username = ?", {values.front()}).is_null())
             throw UserError("Diesen Benutzernamen gibt es schon.");
         database::execute(db,
-            "INSERT INTO users (username, display_name, role, password_hash, is_active, "
-            "must_change_password, created_utc, updated_utc) VALUES (?, ?, ?, ?, 1, 0, ?, ?)",
+            "INSERT INTO users (username, display_name, role, password_hash, is_active,"
+            " must_change_password, created_utc, updated_utc) VALUES (?, ?, ?, ?, 1, 0, ?, ?)",
             values);
         return db.getLastInsertRowid();
     }

@@ -1,4 +1,3 @@
-#include "foundation/json_access.h"
 #include "team_checkout/commit.h"
 #include "team_checkout/runtime.h"
 

@@ -14,8 +14,8 @@
 #include "team_checkout/conflicts.h"
 #include "team_checkout/merge/attachments.h"
 #include "team_checkout/merge/named_files.h"
-#include "team_checkout/merge/table_rows.h"
 #include "team_checkout/open_changes.h"
+#include "team_checkout/own_values.h"
 
 namespace orvedo::team_checkout {
 
@@ -37,17 +37,9 @@ std::string read_mark(const fs::path& path, const std::string& name)
     return as_text(database::query_value(db, "SELECT value FROM app_meta WHERE key = ?", {name}));
 }
 
-void write_mark(SQLite::Database& db, const std::string& name, const Json& value)
+void write_mark(SQLite::Database& db, const std::string& name, const std::string& commit_id)
 {
-    database::execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES (?, ?)", {name, value});
-}
-
-Json read_outcome(const fs::path& copy)
-{
-    auto db = database::open_connection(copy, database::Access::read);
-    const auto row = TableRows(db).find("app_meta", {{"key", OUTCOME}});
-    const Json& value = get(row, "value");
-    return value.is_binary() ? Json::from_cbor(value.get_binary()) : Json::object();
+    database::execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES (?, ?)", {name, commit_id});
 }
 
 // Which files the documents of a database need.
@@ -181,7 +173,7 @@ void TeamCheckoutCommitService::merge_into_team(const std::vector<RowChange>& ch
         for (const auto& conflict : context_.workspace().open_points().conflicts)
             terms.undecided.insert(conflict.thing);
         auto merged = merge_changes(team, changes, copy, basis, terms);
-        write_mark(copy, OUTCOME, Json::binary(Json::to_cbor(to_json(merged))));
+        write_own_value(copy, OUTCOME, to_json(merged));
         write_mark(copy, MARK, commit_id);
         for (const auto& conflict : merged.conflicts)
             report.conflicts.push_back(conflict.name);
@@ -225,7 +217,7 @@ void TeamCheckoutCommitService::clear_doubt(Report& report)
 void TeamCheckoutCommitService::settle(Former former)
 {
     const auto workspace = context_.workspace();
-    auto left_open = left_open_from(read_outcome(paths_.committing_db));
+    auto left_open = left_open_from(read_own_value(paths_.committing_db, OUTCOME));
     left_open.commit_id = read_mark(paths_.committing_db, MARK);
     left_open.has_later_work = former == Former::was_worked_on;
     const auto journal = context_.journal();

@@ -7,7 +7,6 @@
 #include "team_checkout/commit.h"
 #include "team_checkout/merge/records.h"
 #include "team_checkout/open_changes.h"
-#include "team_checkout/phases.h"
 
 #include <algorithm>
 
@@ -98,11 +97,11 @@ Outcome TeamCheckoutRecoveryService::abort_checkout(const std::string& reason, W
     }
     const auto lock = context_.lock_manager();
     const auto info = lock.read_lock_info();
-    const bool ours = lock.is_lock_owned_by_self(info)
-        || TeamCheckoutRecoveryService::may_take_lock(lock.get_lock_diagnostics(info));
-    if (!info.empty() && ours && !lock.is_lock_owned_by_self(info))
-        take_lock(lock);
-    if (ours && !lock.release())
+    const bool is_held = lock.is_lock_owned_by_self(info);
+    const bool may_release = is_held || may_take_lock(lock.get_lock_diagnostics(info));
+    if (may_release && !is_held && !info.empty())
+        take_lock(lock); // left behind by an earlier run: only its holder can release it
+    if (may_release && !lock.release())
         throw CheckoutError(CheckoutCode::release_failed, "Checkout-Lock konnte nicht freigegeben werden.");
     return outcome;
 }

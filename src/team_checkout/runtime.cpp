@@ -2,7 +2,6 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/identity.h"
@@ -11,7 +10,6 @@
 #include "team_checkout/open_changes.h"
 
 #include <algorithm>
-#include <fmt/format.h>
 
 namespace orvedo::team_checkout {
 
@@ -41,6 +39,17 @@ std::optional<Outcome> unusable(const TeamCheckoutContext& context)
     if (!context.active)
         return failed(CheckoutCode::mode_inactive, "TEAM_CHECKOUT_MODE ist nicht aktiv.");
     return context.ok ? std::nullopt : std::optional(failed(context.error_code, context.error));
+}
+
+Outcome not_refreshed(const Json& lock_diagnostics)
+{
+    if (!flag_at(lock_diagnostics, "exists"))
+        return failed(CheckoutCode::lock_missing, "Checkout-Lock ist nicht mehr vorhanden.");
+    if (!flag_at(lock_diagnostics, "owned_by_self"))
+        return failed(CheckoutCode::lock_not_owned, "Checkout-Lock gehört nicht mehr dem aktuellen Prozess.");
+    if (flag_at(lock_diagnostics, "stale"))
+        return failed(CheckoutCode::stale_lock_detected, "Checkout-Lock ist verwaist.");
+    return failed(CheckoutCode::lock_refresh_failed, "Checkout-Lock konnte nicht aktualisiert werden.");
 }
 
 }
@@ -372,14 +381,7 @@ Outcome TeamCheckoutRuntimeService::refresh_lock(const TeamCheckoutContext& cont
     const auto lock = context.lock_manager();
     const bool refreshed = lock.refresh();
     const auto diagnostics = lock.get_lock_diagnostics();
-    auto outcome = refreshed ? succeeded(CheckoutCode::lock_refreshed)
-        : !flag_at(diagnostics, "exists")
-        ? failed(CheckoutCode::lock_missing, "Checkout-Lock ist nicht mehr vorhanden.")
-        : !flag_at(diagnostics, "owned_by_self")
-        ? failed(CheckoutCode::lock_not_owned, "Checkout-Lock gehört nicht mehr dem aktuellen Prozess.")
-        : flag_at(diagnostics, "stale")
-        ? failed(CheckoutCode::stale_lock_detected, "Checkout-Lock ist verwaist.")
-        : failed(CheckoutCode::lock_refresh_failed, "Checkout-Lock konnte nicht aktualisiert werden.");
+    auto outcome = refreshed ? succeeded(CheckoutCode::lock_refreshed) : not_refreshed(diagnostics);
     const bool noted = context.state_service().change([&](Json& state) {
         state["last_error"] = outcome.error;
         if (refreshed)

@@ -10,12 +10,11 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"
-#include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
 #include "team_checkout/merge/put_back.h"
-#include "team_checkout/merge/table_rows.h"
 #include "team_checkout/open_changes.h"
+#include "team_checkout/own_values.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -116,35 +115,6 @@ void remove_database(const fs::path& path)
         auto file = path;
         fs::remove(file += ending);
     }
-}
-
-// Notes of this workstation, which are never carried home.
-
-void write_note(SQLite::Database& db, const char* name, const Json& value)
-{
-    database::execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES (?, ?)",
-        {name, Json::binary(Json::to_cbor(value))});
-}
-
-void write_note(const fs::path& path, const char* name, const Json& value)
-{
-    auto db = database::open_connection(path, database::Access::write);
-    write_note(db, name, value);
-}
-
-Json read_note(SQLite::Database& db, const char* name)
-{
-    const auto row = TableRows(db).find("app_meta", {{"key", name}});
-    const Json& value = get(row, "value");
-    return value.is_binary() ? Json::from_cbor(value.get_binary()) : Json();
-}
-
-Json read_note(const fs::path& path, const char* name)
-{
-    if (!is_there(path))
-        return nullptr;
-    auto db = database::open_connection(path, database::Access::read);
-    return read_note(db, name);
 }
 
 OpenPoints points_from(const Json& note)
@@ -262,8 +232,8 @@ WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace(const LeftO
         preparation.missing_files = brought.missing;
         if (is_built_on)
             remove_database(next);
-        write_note(fresh, LEFT_OPEN, open);
-        write_note(fresh, PICTURES, brought.pictures);
+        write_own_value(fresh, LEFT_OPEN, open);
+        write_own_value(fresh, PICTURES, brought.pictures);
 
         // Between these steps there is no working copy, so that it never stands beside another one's
         // original. From the second on, the original alone tells what the next one holds.
@@ -336,7 +306,7 @@ void TeamCheckoutWorkspaceService::put_conflicts_on(SQLite::Database& next, Left
 
 std::string TeamCheckoutWorkspaceService::last_commit_id() const
 {
-    return text_at(read_note(paths_.pristine_db, LEFT_OPEN), "commit_id");
+    return text_at(read_own_value(paths_.pristine_db, LEFT_OPEN), "commit_id");
 }
 
 void TeamCheckoutWorkspaceService::finish_working_copy() const
@@ -347,7 +317,7 @@ void TeamCheckoutWorkspaceService::finish_working_copy() const
         return;
     const auto begun = paths_.root / "next.db";
     database::copy_database(paths_.pristine_db, begun);
-    if (const auto left_open = changes_from(list_at(read_note(begun, LEFT_OPEN), "changes"));
+    if (const auto left_open = changes_from(list_at(read_own_value(begun, LEFT_OPEN), "changes"));
         !left_open.empty()) {
         auto db = database::open_connection(begun, database::Access::write);
         SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
@@ -367,11 +337,12 @@ void TeamCheckoutWorkspaceService::return_to_former_copy() const
 
 void TeamCheckoutWorkspaceService::go_on_after_commit(const std::string& commit_id) const
 {
-    auto note = read_note(paths_.committing_db, LEFT_OPEN);
+    auto note = read_own_value(paths_.committing_db, LEFT_OPEN);
     note["commit_id"] = commit_id;
     note["changes"] = Json::array();
-    write_note(paths_.committing_db, LEFT_OPEN, note);
-    write_note(paths_.committing_db, PICTURES, known_pictures()); // the original alone is kept up to date
+    write_own_value(paths_.committing_db, LEFT_OPEN, note);
+    // The original alone is kept up to date.
+    write_own_value(paths_.committing_db, PICTURES, known_pictures());
     close_for_good(paths_.committing_db);
     platform::replace_file(paths_.committing_db, paths_.pristine_db);
 }
@@ -379,7 +350,7 @@ void TeamCheckoutWorkspaceService::go_on_after_commit(const std::string& commit_
 OpenPoints TeamCheckoutWorkspaceService::open_points() const
 {
     return points_from(
-        read_note(is_there(paths_.working_db) ? paths_.working_db : paths_.pristine_db, LEFT_OPEN));
+        read_own_value(is_there(paths_.working_db) ? paths_.working_db : paths_.pristine_db, LEFT_OPEN));
 }
 
 // The original tells it too: a working copy that was lost is built from it.
@@ -387,17 +358,17 @@ void TeamCheckoutWorkspaceService::set_notes(const std::vector<std::string>& not
 {
     for (const auto& path : {paths_.pristine_db, paths_.working_db})
         if (is_there(path)) {
-            auto note = read_note(path, LEFT_OPEN);
+            auto note = read_own_value(path, LEFT_OPEN);
             note["notes"] = notes;
-            write_note(path, LEFT_OPEN, note);
+            write_own_value(path, LEFT_OPEN, note);
         }
 }
 
 void TeamCheckoutWorkspaceService::forget_conflicts(SQLite::Database& working)
 {
-    auto note = read_note(working, LEFT_OPEN);
+    auto note = read_own_value(working, LEFT_OPEN);
     note["conflicts"] = Json::array();
-    write_note(working, LEFT_OPEN, note);
+    write_own_value(working, LEFT_OPEN, note);
 }
 
 // On a full disk it would stand in the way of the next attempt.
@@ -439,43 +410,64 @@ TeamCheckoutWorkspaceService::BroughtFiles TeamCheckoutWorkspaceService::bring_f
     std::set<std::string> folders;
     for (const auto& files : NAMED_FILES)
         folders.insert(files.folder);
-    const Json pictures = known_pictures();
     BroughtFiles brought;
     for (const auto& folder : folders) {
-        // Asking for the names reads every document.
-        const auto known
-            = holds_pictures(folder) ? std::set<KeptFile>() : files_named_in(paths_.pristine_db, folder);
         const auto named = files_named_in(fresh_db, folder);
-        const auto wanted
-            = next_db == fresh_db || holds_pictures(folder) ? named : files_named_in(next_db, folder);
-        for (const auto& file : named) {
-            const auto source = resolve_inside(team_db_path_.parent_path() / folder, file.rel_path);
-            const auto target = resolve_inside(paths_.root / folder, file.rel_path);
-            if (!source || !target)
-                continue;
-            const auto name = folder + "/" + file.rel_path;
-            const bool is_new_picture
-                = holds_pictures(folder) && is_replaced(pictures, folder, file.rel_path);
-            const bool current = is_there(*target)
-                && (holds_pictures(folder) ? is_new_picture
-                                           : known.contains(file)
-                            || (!file.sha256.empty()
-                                && wanted.contains({file.rel_path, sha256_file(*target).value_or("")})));
-            if (!current)
-                bring_file(*source, *target, reserve);
-            brought.missing += !is_there(*target);
-            if (is_new_picture) // the team gets it with the files
-                brought.pictures[name] = get(pictures, name);
-            else if (holds_pictures(folder) && is_file(*target))
-                brought.pictures[name] = sha256_file(*target).value_or("");
+        if (holds_pictures(folder)) {
+            bring_pictures(folder, named, reserve, brought);
+            continue;
         }
+        const auto known = files_named_in(paths_.pristine_db, folder);
+        const auto wanted = next_db == fresh_db ? named : files_named_in(next_db, folder);
+        const auto is_at_hand = [&](const KeptFile& file, const fs::path& here) {
+            return is_there(here)
+                && (known.contains(file)
+                    || (!file.sha256.empty()
+                        && wanted.contains({file.rel_path, sha256_file(here).value_or("")})));
+        };
+        for (const auto& file : named)
+            if (const auto places = places_of(folder, file.rel_path)) {
+                if (!is_at_hand(file, places->here))
+                    bring_file(places->in_team, places->here, reserve);
+                brought.missing += !is_there(places->here);
+            }
     }
     return brought;
 }
 
+// All of them, since no row tells which have changed; only those stay that were replaced here.
+void TeamCheckoutWorkspaceService::bring_pictures(const std::string& folder, const std::set<KeptFile>& named,
+    uintmax_t reserve, BroughtFiles& brought) const
+{
+    const Json known = known_pictures();
+    for (const auto& file : named) {
+        const auto places = places_of(folder, file.rel_path);
+        if (!places)
+            continue;
+        const auto name = folder + "/" + file.rel_path;
+        if (is_replaced(known, folder, file.rel_path)) {
+            brought.pictures[name] = get(known, name); // so that the next commit carries it home
+            continue;
+        }
+        bring_file(places->in_team, places->here, reserve);
+        brought.missing += !is_there(places->here);
+        if (is_file(places->here))
+            brought.pictures[name] = sha256_file(places->here).value_or("");
+    }
+}
+
+// Nothing for a path that leads out of the folder.
+std::optional<TeamCheckoutWorkspaceService::FilePlaces> TeamCheckoutWorkspaceService::places_of(
+    const std::string& folder, const std::string& rel_path) const
+{
+    const auto in_team = resolve_inside(team_db_path_.parent_path() / folder, rel_path);
+    const auto here = resolve_inside(paths_.root / folder, rel_path);
+    return in_team && here ? std::optional(FilePlaces{*in_team, *here}) : std::nullopt;
+}
+
 Json TeamCheckoutWorkspaceService::known_pictures() const
 {
-    return read_note(paths_.pristine_db, PICTURES);
+    return read_own_value(paths_.pristine_db, PICTURES);
 }
 
 bool TeamCheckoutWorkspaceService::is_replaced(
@@ -493,7 +485,7 @@ void TeamCheckoutWorkspaceService::note_picture(const std::string& folder, const
     if (!path || !pictures.is_object())
         return;
     pictures[folder + "/" + rel_path] = sha256_file(*path).value_or("");
-    write_note(paths_.pristine_db, PICTURES, pictures);
+    write_own_value(paths_.pristine_db, PICTURES, pictures);
 }
 
 fs::path TeamCheckoutWorkspaceService::set_aside() const

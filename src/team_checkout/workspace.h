@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 
 namespace orvedo::team_checkout {
@@ -122,6 +123,13 @@ private:
     };
     BroughtFiles bring_files(
         const std::filesystem::path& fresh_db, const std::filesystem::path& next_db, uintmax_t reserve) const;
+    void bring_pictures(const std::string& folder, const std::set<KeptFile>& named, uintmax_t reserve,
+        BroughtFiles& brought) const;
+    struct FilePlaces {
+        std::filesystem::path in_team;
+        std::filesystem::path here;
+    };
+    std::optional<FilePlaces> places_of(const std::string& folder, const std::string& rel_path) const;
     void remove_begun(const std::filesystem::path& fresh) const noexcept;
 
     std::filesystem::path team_db_path_;

@@ -32,7 +32,7 @@ const Logger LOG("support_bundle");
 
 constexpr const char* SAFE_EVENTS = "safe_events.jsonl";
 
-// "*" stands for anything.
+// How their names begin and end; without an end it is the whole name.
 constexpr std::pair<std::string_view, std::string_view> ALLOWED_LOGS[] = {
     {SAFE_EVENTS, ""},
     {"runtime_manifest.json", ""},

@@ -130,6 +130,7 @@ TEST_F(WriterLock, IsNotLostWithTheNetwork)
     EXPECT_FALSE(std::filesystem::exists(data_.scratch())) << "it would keep the share from coming back";
     std::filesystem::create_directory(data_.scratch()); // where the share was mounted
     EXPECT_EQ(anna_.refresh(), Held::unknown);
+    EXPECT_FALSE(anna_.release()) << "the lock comes back with the share";
     std::filesystem::remove_all(data_.scratch());
     std::filesystem::rename(away, data_.scratch());
     EXPECT_EQ(anna_.refresh(), Held::yes);

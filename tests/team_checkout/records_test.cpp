@@ -70,6 +70,7 @@ TEST(DirtyJournal, NormalisesFilesAndReadsOlderJournals)
 TEST(CheckoutLock, BelongsToTheProcess)
 {
     const test::TemporaryAppData data;
+    test::write_text(data.scratch() / "team.db", "");
     const TeamCheckoutLockManager lock(data.scratch() / "team.db");
     EXPECT_TRUE(lock.acquire().acquired);
     EXPECT_TRUE(TeamCheckoutLockManager(data.scratch() / "team.db").acquire().acquired);

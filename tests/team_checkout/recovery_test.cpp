@@ -168,6 +168,27 @@ TEST_F(Recovery, GoesOnWithoutTheShareAlsoAfterANewStart)
     EXPECT_EQ(team.value_there("SELECT count(*) FROM customers"), 2);
 }
 
+TEST_F(Recovery, KeepsTheWorkOfBothWhenTheCheckoutWasTakenOver)
+{
+    start_with_a_change();
+    hand_lock_to("bernd", "buero-2", 1);
+    team.there(ADD_CUSTOMER, {"K-2", "von Bernd"});
+    EXPECT_FALSE(checkout.get_runtime_snapshot({}).summary.local_session_writable);
+    const auto share = team.db_path.parent_path();
+    std::filesystem::rename(share, share.string() + "-away");
+    EXPECT_TRUE(checkout.get_runtime_snapshot({}).summary.local_session_writable);
+    team.here(ADD_CUSTOMER, {"K-3", "unterwegs"});
+
+    std::filesystem::rename(share.string() + "-away", share);
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::lock_not_owned);
+    std::filesystem::remove(lock_path); // Bernd has given it back
+    ASSERT_TRUE(checkout.get_runtime_snapshot({}).capabilities.can_resume);
+    EXPECT_TRUE(checkout.resume_checkout().ok);
+    EXPECT_TRUE(checkout.commit_pending().ok);
+    EXPECT_EQ(team.value_there("SELECT group_concat(name) FROM (SELECT name FROM customers ORDER BY 1)"),
+        "unterwegs,von Bernd,von hier");
+}
+
 TEST_F(Recovery, CompletesAWorkingCopyWithoutTheShareWhenItWasCutShort)
 {
     team.there(ADD_CUSTOMER, {"K-1", "von dort"});

@@ -35,8 +35,8 @@ constexpr const char* DOCUMENT = "customer_name date_issue gross_total";
 
 constexpr RecordTable RECORDS[] = {
     {"customers",
-        "(l.customer_number <> '' AND m.customer_number = l.customer_number) OR (coalesce(l.customer_number, "
-        "'') = ''"
+        "(l.customer_number <> '' AND m.customer_number = l.customer_number)"
+        " OR (coalesce(l.customer_number, '') = ''"
         " AND m.name = l.name AND m.street IS l.street AND m.city IS l.city)",
         "name", "'Kunde ' || coalesce(l.customer_number || ' ', '') || coalesce(l.name, '')"},
     {"suppliers", "m.name = l.name", "street city address vat_id iban", "'Firma ' || coalesce(l.name, '')"},
@@ -239,8 +239,8 @@ private:
             " AND l.target_type IN ('OUTGOING_INVOICE', 'INVOICE')"
             " AND NOT EXISTS (SELECT 1 FROM temp.left_out o WHERE o.doc_type = 'INVOICE'"
             " AND o.doc_id = l.target_id)"
-            " AND EXISTS (SELECT 1 FROM main.snapshots s WHERE s.doc_type = 'INVOICE' AND s.doc_id = "
-            "l.target_id)",
+            " AND EXISTS (SELECT 1 FROM main.snapshots s WHERE s.doc_type = 'INVOICE'"
+            " AND s.doc_id = l.target_id)",
             {&PAYMENT, 1});
     }
 

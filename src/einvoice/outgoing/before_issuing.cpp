@@ -8,6 +8,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/files/artifact_store.h"
+#include "sales/rules/final_check.h"
 
 #include <algorithm>
 #include <array>
@@ -17,8 +18,15 @@ namespace orvedo::einvoice {
 
 namespace {
 
-// The question says it in its own words.
 constexpr std::string_view NO_DUE_DATE = "BR-CO-25";
+constexpr std::string_view NO_ACCOUNT = "BR-61";
+
+// The question says it in its own words.
+bool is_said(const Finding& finding, const Json& invoice)
+{
+    return finding.rule == NO_DUE_DATE
+        || (finding.rule == NO_ACCOUNT && !sales::fault_of_account(invoice).empty());
+}
 
 struct InstalledRules {
     bool xrechnung = false;
@@ -97,7 +105,7 @@ std::string einvoice_fact_before_issuing(const sales::SalesRepository& repositor
         : check_document(invoice, {});
     std::vector<std::string> faults;
     for (const auto& finding : findings)
-        if (finding.severity == Severity::error && finding.rule != NO_DUE_DATE
+        if (finding.severity == Severity::error && !is_said(finding, invoice)
             && !can_be_added(finding, invoice))
             faults.push_back(finding.message);
     if (faults.empty())

@@ -9,7 +9,6 @@
 #include "exports/runs/stored_files.h"
 #include "foundation/file_uri.h"
 #include "foundation/files/csv.h"
-#include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -21,7 +20,6 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
-#include <set>
 
 namespace orvedo::exports {
 

@@ -100,9 +100,9 @@ std::vector<DatevBookingColumn> full_columns()
     return columns;
 }
 
-std::vector<DatevBookingColumn> short_columns(bool with_xrechnung_status)
+std::vector<DatevBookingColumn> columns_with_xrechnung_status()
 {
-    std::vector<DatevBookingColumn> columns = {
+    return {
         {"Umsatz (EUR)", amount_field},
         {"S/H", quoted_field<&BookingRow::soll_haben>},
         {"Konto", quoted_field<&BookingRow::konto>},
@@ -114,9 +114,12 @@ std::vector<DatevBookingColumn> short_columns(bool with_xrechnung_status)
         {"Buchungstext", quoted_field<&BookingRow::buchungstext>},
         {"WKZ", quoted_field<&BookingRow::wkz>},
     };
-    if (!with_xrechnung_status)
-        std::erase_if(
-            columns, [](const DatevBookingColumn& column) { return column.title == "Belegfeld 3"; });
+}
+
+std::vector<DatevBookingColumn> short_columns()
+{
+    auto columns = columns_with_xrechnung_status();
+    std::erase_if(columns, [](const DatevBookingColumn& column) { return column.title == "Belegfeld 3"; });
     return columns;
 }
 
@@ -151,8 +154,8 @@ std::vector<std::string> short_header(const DatevHeaderValues& values)
 const BookingLayout& find_booking_layout(std::string_view layout_profile)
 {
     static const BookingLayout LAYOUTS[] = {
-        {DATEV_LAYOUT_PROFILE_V1, short_columns(false), true, short_header},
-        {DATEV_LAYOUT_PROFILE_V2_XRECHNUNG_STATUS, short_columns(true), true, short_header},
+        {DATEV_LAYOUT_PROFILE_V1, short_columns(), true, short_header},
+        {DATEV_LAYOUT_PROFILE_V2_XRECHNUNG_STATUS, columns_with_xrechnung_status(), true, short_header},
         {DATEV_LAYOUT_PROFILE_V3_FULL, full_columns(), false, full_header},
     };
     const auto* found = std::ranges::find(LAYOUTS, layout_profile, &BookingLayout::profile);

@@ -9,10 +9,8 @@
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 
-#include <algorithm>
 #include <fmt/format.h>
 #include <iterator>
-#include <optional>
 
 namespace orvedo::exports {
 

@@ -1,7 +1,6 @@
 #include "exports/datev/registry.h"
 
 #include "database/audit.h"
-#include "database/connection.h"
 #include "exports/runs/handed_over.h"
 #include "foundation/safe_path.h"
 #include "platform/identity.h"

@@ -156,6 +156,32 @@ void DatevExport::read_invoices()
     const auto all = list_invoices(job_.source);
     const auto exported
         = options_.books ? read_exported_documents(job_.source) : std::unordered_set<std::string>();
+    const auto ids = choose_invoices(all, exported);
+    BookedInvoices invoices(job_, all);
+    invoices.read(ids, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
+        auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
+        accept(invoice);
+    });
+    if (!of_no_company_.empty())
+        warn(OF_NO_COMPANY,
+            fmt::format(
+                "Rechnungen im Zeitraum, die zu keiner gespeicherten Firma gehören: {} ({}). Sie fehlen im "
+                "Export. Bitte ihre Firma unter deren damaligem Namen anlegen oder alle Firmen exportieren.",
+                of_no_company_.size(), join(first_few(of_no_company_), ", ")),
+            "doc.mandant_id");
+    if (!options_.books)
+        return;
+    leave_out_refused();
+    warn_of_double_bookings(exported);
+    warn_of_forgotten_invoices(invoices, all, exported);
+    if (settings_.export_dunning && !is_blocked())
+        add_dunning_fees(exported);
+}
+
+// The ids of those that this run asks for. What stays out by its status or date is named.
+std::vector<std::string> DatevExport::choose_invoices(
+    std::span<const sales::ArchiveRow> all, const std::unordered_set<std::string>& exported)
+{
     const Period period{result_.date_from, result_.date_to};
     std::vector<std::string> ids;
     std::vector<std::string> of_no_day;
@@ -179,25 +205,7 @@ void DatevExport::read_invoices()
                 "geben Sie sie Ihrem Steuerberater als Beleg.",
                 of_no_day.size(), join(first_few(of_no_day), ", ")),
             "invoice.date");
-    BookedInvoices invoices(job_, all);
-    invoices.read(ids, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
-        auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
-        accept(invoice);
-    });
-    if (!of_no_company_.empty())
-        warn(OF_NO_COMPANY,
-            fmt::format(
-                "Rechnungen im Zeitraum, die zu keiner gespeicherten Firma gehören: {} ({}). Sie fehlen im "
-                "Export. Bitte ihre Firma unter deren damaligem Namen anlegen oder alle Firmen exportieren.",
-                of_no_company_.size(), join(first_few(of_no_company_), ", ")),
-            "doc.mandant_id");
-    if (options_.books) {
-        leave_out_refused();
-        warn_of_double_bookings(exported);
-        warn_of_forgotten_invoices(invoices, all, exported);
-    }
-    if (options_.books && settings_.export_dunning && !is_blocked())
-        add_dunning_fees(exported);
+    return ids;
 }
 
 void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>& exported)
@@ -378,39 +386,20 @@ void DatevExport::add_dunning_fees(const std::unordered_set<std::string>& export
     size_t again = 0;
     std::vector<std::string> late;
     for (const auto& letter : finance::list_stored_letters(*job_.source.store)) {
-        const auto key = "dunning:" + letter.id;
-        const bool is_exported = exported.contains(key);
-        const bool is_late = !is_exported && before && is_in_period(*before, letter.date);
-        if (!is_late && (!is_in_period(period, letter.date) || (options_.only_new && is_exported)))
-            continue;
-        const auto stage = static_cast<size_t>(std::max(letter.stage, 1));
-        const auto flat
-            = stage <= settings_.dunning_fees.size() ? settings_.dunning_fees[stage - 1] : Decimal();
-        const auto fee = letter.fee ? Decimal::from_double(*letter.fee).rounded() : flat.rounded();
+        const auto fee = fee_of(letter);
         if (fee <= Decimal())
             continue;
-
-        std::vector<DatevIssue> issues;
-        auto invoice = read_dunned_invoice(letter, issues);
-        if (is_late) {
-            if (invoice)
+        const auto key = "dunning:" + letter.id;
+        const bool is_exported = exported.contains(key);
+        if (!is_exported && before && is_in_period(*before, letter.date)) {
+            std::vector<DatevIssue> unsaid; // the run for its month tells them
+            if (read_dunned_invoice(letter, unsaid))
                 late.push_back(fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number));
-            continue;
+        } else if (is_in_period(period, letter.date) && !(options_.only_new && is_exported)
+            && book_fee(letter, fee)) {
+            dunning_fees_.push_back({key, letter.invoice_number});
+            again += is_exported;
         }
-        append(result_.warnings, std::move(issues));
-        if (!invoice)
-            continue;
-        issues.clear();
-        const auto account = debtors_->account_for(*invoice, issues);
-        if (!issues.empty()) {
-            warn("DATEV_DUNNING_DEBTOR_FAILED", "Kein Debitor für Mahnung " + letter.invoice_id, "dunning");
-            continue;
-        }
-        invoice->invoice_number = fmt::format("MAHN-{}-{}", letter.stage, letter.invoice_id);
-        invoice->invoice_date = parse_date(letter.date);
-        rows_.push_back(map_dunning_fee(*invoice, fee, letter.stage, account, settings_, layout_));
-        dunning_fees_.push_back({key, letter.invoice_number});
-        again += is_exported;
     }
     if (again > 0)
         warn(EXPORTED_AGAIN,
@@ -424,6 +413,35 @@ void DatevExport::add_dunning_fees(const std::unordered_set<std::string>& export
                         "Zeitraum mit „Nur Delta“ nachholen.",
                 late.size(), join(first_few(late), ", ")),
             "date_range");
+}
+
+// As the letter asked for it. Older letters do not say: they cost what the settings name for their stage.
+Decimal DatevExport::fee_of(const finance::StoredLetter& letter) const
+{
+    if (letter.fee)
+        return Decimal::from_double(*letter.fee).rounded();
+    const auto stage = static_cast<size_t>(std::max(letter.stage, 1));
+    return stage <= settings_.dunning_fees.size() ? settings_.dunning_fees[stage - 1].rounded() : Decimal();
+}
+
+// False when the fee stays out of the books.
+bool DatevExport::book_fee(const finance::StoredLetter& letter, const Decimal& fee)
+{
+    std::vector<DatevIssue> remarks;
+    auto invoice = read_dunned_invoice(letter, remarks);
+    append(result_.warnings, std::move(remarks));
+    if (!invoice)
+        return false;
+    std::vector<DatevIssue> refusals;
+    const auto account = debtors_->account_for(*invoice, refusals);
+    if (!refusals.empty()) {
+        warn("DATEV_DUNNING_DEBTOR_FAILED", "Kein Debitor für Mahnung " + letter.invoice_id, "dunning");
+        return false;
+    }
+    invoice->invoice_number = fmt::format("MAHN-{}-{}", letter.stage, letter.invoice_id);
+    invoice->invoice_date = parse_date(letter.date);
+    rows_.push_back(map_dunning_fee(*invoice, fee, letter.stage, account, settings_, layout_));
+    return true;
 }
 
 // Nothing when the fee cannot be booked: an issue says why, unless the invoice is another company's.
@@ -521,6 +539,15 @@ ExportResult DatevExport::finished(const Written& written) const
 const ExportResult& DatevExport::complete(const Written& written)
 {
     result_ = finished(written);
+    register_documents();
+    write_logs();
+    write_protocol();
+    return result_;
+}
+
+// Later runs ask what this one has booked.
+void DatevExport::register_documents()
+{
     const auto no_registry = [&](const std::string& reason) {
         warn("DATEV_EXPORT_REGISTRY_UNAVAILABLE",
             "DATEV Export-Registry konnte nicht initialisiert werden: " + reason
@@ -541,7 +568,10 @@ const ExportResult& DatevExport::complete(const Written& written)
         }
     else if (counts)
         no_registry("Es fehlt das Schreibrecht.");
+}
 
+void DatevExport::write_logs()
+{
     try {
         write_json_file(result_.report_path, build_export_report_payload(result_));
         write_json_file(result_.export_log_json_path, build_export_log_payload(result_));
@@ -551,6 +581,10 @@ const ExportResult& DatevExport::complete(const Written& written)
             "Das Protokoll konnte nicht geschrieben werden: " + database::describe_failure(error),
             "report_path");
     }
+}
+
+void DatevExport::write_protocol() const
+{
     std::vector<std::string> left_out;
     for (const auto& issue : result_.warnings)
         if (issue.code == LEFT_OUT)
@@ -569,7 +603,6 @@ const ExportResult& DatevExport::complete(const Written& written)
                             .checksum_sha256 = main_file.empty() ? "" : sha256_file(main_file).value_or(""),
                             .error_details = join(left_out, "\n")},
             history_folder(result_));
-    return result_;
 }
 
 std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnings)

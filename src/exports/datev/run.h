@@ -66,6 +66,8 @@ public:
 private:
     void check_period();
     void read_invoices();
+    std::vector<std::string> choose_invoices(
+        std::span<const sales::ArchiveRow> all, const std::unordered_set<std::string>& exported);
     void accept(DatevInvoiceData& invoice);
     bool book(const DatevInvoiceData& invoice);
     MappedInvoice map(const DatevInvoiceData& invoice) const;
@@ -75,9 +77,14 @@ private:
         const std::unordered_set<std::string>& exported);
     std::optional<Period> months_before() const;
     void add_dunning_fees(const std::unordered_set<std::string>& exported);
+    Decimal fee_of(const finance::StoredLetter& letter) const;
+    bool book_fee(const finance::StoredLetter& letter, const Decimal& fee);
     std::optional<DatevInvoiceData> read_dunned_invoice(
         const finance::StoredLetter& letter, std::vector<DatevIssue>& issues);
     void check_size();
+    void register_documents();
+    void write_logs();
+    void write_protocol() const;
     void block(const char* code, const std::string& message, const char* field_path);
     void warn(const char* code, const std::string& message, const char* field_path);
 

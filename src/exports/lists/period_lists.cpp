@@ -10,7 +10,6 @@
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/time.h"
 #include "sales/document/lifecycle.h"
 
 #include <algorithm>

@@ -1,13 +1,11 @@
 #include "exports/lists/record_lists.h"
 
-#include "exports/runs/export_period.h"
 #include "exports/runs/listed_documents.h"
 #include "exports/runs/package.h"
 #include "finance/dunning/stored_letters.h"
 #include "foundation/decimal.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/time.h"
 #include "parties/vendors.h"
 #include "platform/file.h"
 #include "sales/document/preceding.h"
@@ -20,16 +18,18 @@ namespace orvedo::exports {
 
 namespace {
 
-ListTable journal_table(std::span<const sales::ArchiveRow> rows, bool as_numbers)
+enum class Reader { person, program };
+
+ListTable journal_table(std::span<const sales::ArchiveRow> rows, Reader reader)
 {
     ListTable table{{"doc_id", "number", "date", "customer", "amount", "status", "due_date", "currency"}, {}};
-    if (as_numbers)
+    if (reader == Reader::person)
         table.columns = {"Doc-ID", "Nummer", "Datum", "Kunde", "Betrag", "Status", "Fällig", "Währung"};
     for (const auto& row : rows) {
         const auto amount = signed_amount(row, row.amount);
         table.rows.push_back({row.id, row.number, row.date, row.customer,
-            as_numbers ? XlsxCell(amount) : XlsxCell(Decimal::from_double(amount).to_fixed(2)), row.status,
-            row.due_date, text_or(row.currency, "EUR")});
+            reader == Reader::person ? XlsxCell(amount) : XlsxCell(Decimal::from_double(amount).to_fixed(2)),
+            row.status, row.due_date, text_or(row.currency, "EUR")});
     }
     return table;
 }
@@ -153,9 +153,9 @@ ExportOutcome export_journal(
         job.target = usual_target(job.source.settings, "export_journal_" + doc_type + "_");
     const auto rows = journal_rows(job, doc_type, filter);
     if (is_spreadsheet(job.target))
-        write_spreadsheet(job, journal_table(rows, true), "Journal");
+        write_spreadsheet(job, journal_table(rows, Reader::person), "Journal");
     else
-        write_plain_csv(job, journal_table(rows, false));
+        write_plain_csv(job, journal_table(rows, Reader::program));
     return {.path = job.target};
 }
 

@@ -1,7 +1,6 @@
 #include "exports/runs/booked_amounts.h"
 
 #include "foundation/json_access.h"
-#include "foundation/text.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/preceding.h"
 #include "sales/document/stored_number.h"

@@ -7,7 +7,6 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/time.h"
 #include "platform/file.h"
 
 #include <algorithm>

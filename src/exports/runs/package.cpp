@@ -10,7 +10,6 @@
 #include "platform/file.h"
 
 #include <algorithm>
-#include <fmt/format.h>
 #include <optional>
 #include <span>
 

@@ -1,7 +1,6 @@
 #include "exports/runs/stored_files.h"
 
 #include "foundation/hash.h"
-#include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"

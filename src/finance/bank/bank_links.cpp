@@ -4,7 +4,6 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 
-#include <cmath>
 #include <fmt/format.h>
 
 namespace orvedo::finance {
@@ -84,8 +83,8 @@ Records BankLinks::list_bank_transactions_for_target(
     auto db = store_.conn();
     auto transactions = query(db,
         fmt::format("SELECT t.*, l.mapped_amount, l.created_at AS link_created_at FROM bank_tx_links l"
-                    " JOIN bank_transactions t ON t.id = l.bank_transaction_id WHERE {} ORDER BY "
-                    "t.booking_date DESC, l.id DESC",
+                    " JOIN bank_transactions t ON t.id = l.bank_transaction_id WHERE {}"
+                    " ORDER BY t.booking_date DESC, l.id DESC",
             OF_TARGET),
         target_values(target_type, target_id));
     for (auto& transaction : transactions)

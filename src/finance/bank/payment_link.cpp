@@ -6,7 +6,6 @@
 #include "finance/bank/negligible.h"
 #include "finance/bank/reminder_sums.h"
 #include "foundation/numbers.h"
-#include "foundation/text.h"
 #include "platform/identity.h"
 
 #include <algorithm>

@@ -4,7 +4,6 @@
 #include "finance/bank/dunned_invoice.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
-#include "foundation/text.h"
 #include "sales/files/dunning_files.h"
 
 #include <charconv>

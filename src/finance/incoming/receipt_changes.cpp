@@ -15,7 +15,6 @@
 #include "sales/files/artifact_store.h"
 
 #include <algorithm>
-#include <cmath>
 #include <fmt/format.h>
 
 namespace orvedo::finance {

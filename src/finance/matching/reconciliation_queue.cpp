@@ -5,11 +5,9 @@
 #include "finance/matching/amount_due.h"
 #include "finance/matching/number_index.h"
 #include "foundation/log.h"
-#include "foundation/text.h"
 #include "parties/vendors.h"
 
 #include <algorithm>
-#include <cmath>
 #include <sqlite3.h>
 
 namespace orvedo::finance {
@@ -87,7 +85,6 @@ std::vector<PaymentMatch> find_payments(std::span<const TransactionRow> transact
 std::optional<TransactionRow> find_waiting_payment(
     const database::SQLiteStore& store, const sales::SalesRepository& repository, const OpenItem& invoice)
 {
-    const auto& invoice_id = invoice.id;
     auto transactions = list_transactions(store);
     std::erase_if(
         transactions, [](const TransactionRow& row) { return row.amount <= 0 || !waits_for_document(row); });
@@ -98,13 +95,16 @@ std::optional<TransactionRow> find_waiting_payment(
         if (!number.find(transaction.purpose).empty())
             return std::move(transaction);
     const auto proposals = BankMatchingService(store, repository).get_proposals(transactions);
-    for (auto& transaction : transactions)
-        if (const auto own = proposals.find(transaction.id); own != proposals.end())
-            for (const auto& proposal : own->second)
-                if (proposal.invoice_id == invoice_id
-                    && proposal.confidence == own->second.front().confidence)
-                    return std::move(transaction);
-    return std::nullopt;
+    const auto probably_pays_it = [&](const TransactionRow& transaction) {
+        const auto own = proposals.find(transaction.id);
+        return own != proposals.end()
+            && std::ranges::any_of(own->second, [&](const MatchingProposal& proposal) {
+                   return proposal.invoice_id == invoice.id
+                       && proposal.confidence == own->second.front().confidence;
+               });
+    };
+    const auto found = std::ranges::find_if(transactions, probably_pays_it);
+    return found == transactions.end() ? std::nullopt : std::optional(std::move(*found));
 }
 
 std::vector<MatchingProposal> collect_safe_proposals(

@@ -12,8 +12,4 @@ Statement read_bank_csv(std::string_view text); // UTF-8
 // exactly three digits behind it groups thousands.
 std::optional<double> parse_bank_amount(std::string_view text);
 
-// Two letters, two digits, letters and digits; the second also checks the digits.
-bool looks_like_iban(std::string_view text);
-bool is_iban(std::string_view text);
-
 }

@@ -35,11 +35,6 @@ std::string decoded(std::string_view bytes)
     return *std::move(text);
 }
 
-bool is_upper(char letter)
-{
-    return letter >= 'A' && letter <= 'Z';
-}
-
 }
 
 const char* statement_format_name(StatementFormat format)
@@ -107,25 +102,6 @@ std::optional<double> parse_bank_amount(std::string_view text)
     if (number.starts_with('+'))
         number.erase(0, 1);
     return parse_number(number);
-}
-
-bool looks_like_iban(std::string_view text)
-{
-    return text.size() >= 15 && text.size() <= 34 && is_upper(text[0]) && is_upper(text[1])
-        && is_digit(text[2]) && is_digit(text[3])
-        && std::ranges::all_of(text, [](char letter) { return is_upper(letter) || is_digit(letter); });
-}
-
-bool is_iban(std::string_view text)
-{
-    if (!looks_like_iban(text))
-        return false;
-    int rest = 0;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const char letter = text[(i + 4) % text.size()];
-        rest = is_digit(letter) ? (rest * 10 + letter - '0') % 97 : (rest * 100 + letter - 'A' + 10) % 97;
-    }
-    return rest == 1;
 }
 
 }

@@ -33,8 +33,9 @@ struct StatementEntry {
     std::string supplementary_details;
 };
 
-// Which CSV columns were understood; empty for other formats.
 inline constexpr const char* DKB_CSV_PROFILE = "dkb_umsatzliste_v1";
+
+// Which CSV columns were understood; empty for other formats.
 struct CsvProfile {
     std::string id;
     std::string name;

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
-#include <vector>
 #include <zip.h>
 
 namespace orvedo {

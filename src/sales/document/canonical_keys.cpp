@@ -140,20 +140,22 @@ void take_kind_of_invoice(const Json& ui_data, Json& snapshot)
 
 using Rows = std::map<std::string, const Json*>;
 
-void add_members(Json& record, const Skeleton& skeleton, const Rows& rows, bool with_items)
+enum class Items { filled, left_alone }; // of the lists in a record
+
+void add_members(Json& record, const Skeleton& skeleton, const Rows& rows, Items items)
 {
     for (const auto& member : skeleton.members) {
         if (member.record) {
-            add_members(ensure_object(record, member.key), *member.record, rows, with_items);
+            add_members(ensure_object(record, member.key), *member.record, rows, items);
         } else if (!member.is_list) {
             if (get(record, member.key).is_null())
                 record[member.key] = default_for(*rows.at(member.field));
         } else {
             auto& list = ensure_list(record, member.key);
-            if (with_items)
+            if (items == Items::filled)
                 for (auto& item : list)
                     if (item.is_object())
-                        add_members(item, *member.item, rows, false);
+                        add_members(item, *member.item, rows, Items::left_alone);
         }
     }
 }
@@ -227,7 +229,7 @@ void CanonicalKeys::enforce(Json& snapshot)
         Rows rows;
         for (const auto& row : rows_)
             rows[text_at(row, "field")] = &row;
-        add_members(snapshot, skeleton, rows, true);
+        add_members(snapshot, skeleton, rows, Items::filled);
         apply_known_legacy_aliases(snapshot);
         if (skipped > 0)
             LOG.warning("Canonical keyset V1.1 has a structural conflict for attachments; skipping {} fields "

@@ -152,17 +152,17 @@ CalculatorTotals InvoiceCalculator::calculate_totals(
         groups.add_line(line, net);
     }
 
-    const auto sum_up = [&](const Json& items, const char* type, bool adds) {
+    const auto sum_up = [&](const Json& items, const char* type, int sign) {
         Decimal total;
         for (const auto& item : items) {
             const auto entry = normalize_ac(item, type, line_net);
             total += entry.amount;
-            groups.at(entry.tax_category_code, entry.tax_rate).taxable += adds ? entry.amount : -entry.amount;
+            groups.at(entry.tax_category_code, entry.tax_rate).taxable += Decimal(sign) * entry.amount;
         }
         return total;
     };
-    const auto allowance_total = sum_up(allowances, "ALLOWANCE", false);
-    const auto charge_total = sum_up(charges, "CHARGE", true);
+    const auto allowance_total = sum_up(allowances, "ALLOWANCE", -1);
+    const auto charge_total = sum_up(charges, "CHARGE", 1);
     const auto tax_exclusive = line_net - allowance_total + charge_total;
 
     CalculatorTotals totals;

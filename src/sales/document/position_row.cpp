@@ -7,9 +7,7 @@
 #include "sales/document/stored_number.h"
 
 #include <algorithm>
-#include <cmath>
 #include <fmt/format.h>
-#include <stdexcept>
 
 namespace orvedo::sales {
 

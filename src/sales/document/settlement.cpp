@@ -8,8 +8,6 @@
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
 
-#include <algorithm>
-
 namespace orvedo::sales {
 
 namespace {

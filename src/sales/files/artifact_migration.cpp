@@ -10,8 +10,6 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 
-#include <algorithm>
-
 namespace orvedo::sales {
 
 namespace {

@@ -283,32 +283,39 @@ ArtifactRegisterResult enter(
     return result;
 }
 
+// What becomes of the file that is registered already.
+enum class Registered { is_missing, is_replaced, stays };
+
+Registered fate_of(const ArtifactRecord& known, const std::filesystem::path& root, Former former)
+{
+    // A file elsewhere is not looked at: that of an issued document stays registered in any case.
+    const bool elsewhere = lies_elsewhere(known.rel_path);
+    const auto path = path_in(root, known.rel_path);
+    if (!elsewhere && !(path && is_file(*path)))
+        return Registered::is_missing;
+    const bool is_replaced = (former == Former::replaced && !elsewhere) || may_replace(known);
+    return is_replaced ? Registered::is_replaced : Registered::stays;
+}
+
 ArtifactRegisterResult store(
     ArtifactRecord& record, const std::filesystem::path& source, const FileDigest& digest, Former former)
 {
     const auto root = active_artifacts_root();
-    bool replace = false;
     // When this cannot be read, no file may be touched: it may be that of a final invoice.
-    if (const auto known = read_artifact(record.snapshot_id, record.kind)) {
-        const auto path = path_in(root, known->rel_path);
-        // A file elsewhere is not looked at: that of an issued document stays registered in any case.
-        const bool elsewhere = lies_elsewhere(known->rel_path);
-        if (elsewhere || (path && is_file(*path))) {
-            replace = (former == Former::replaced && !elsewhere) || may_replace(*known);
-            if (!replace) {
-                record = *known;
-                ArtifactRegisterResult result;
-                result.ok = true;
-                result.kind = known->kind;
-                result.rel_path = known->rel_path;
-                return result;
-            }
-        }
+    const auto known = read_artifact(record.snapshot_id, record.kind);
+    const auto registered = known ? fate_of(*known, root, former) : Registered::is_missing;
+    if (registered == Registered::stays) {
+        record = *known;
+        ArtifactRegisterResult result;
+        result.ok = true;
+        result.kind = known->kind;
+        result.rel_path = known->rel_path;
+        return result;
     }
     const auto slot = root / to_path(record.rel_path);
     const UnfinishedArtifact unfinished(record);
     const bool is_new = !is_file(slot);
-    const bool stored = store_file(source, slot, replace);
+    const bool stored = store_file(source, slot, registered == Registered::is_replaced);
     ArtifactRegisterResult result;
     try {
         result = enter(record, slot, digest);

@@ -39,7 +39,7 @@ struct EditorForm {
     std::string preset_name; // under which the form was last saved as a preset
 
     std::string doc_number;
-    std::string proposed_number; // by the program: it follows the customer
+    std::string proposed_number; // by the program: it follows customer and date
     std::string doc_date;
     std::string service_date;
     std::string due_date; // the one due date, shown at two places

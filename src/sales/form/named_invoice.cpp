@@ -7,13 +7,23 @@
 #include "sales/form/party_change.h"
 
 #include <algorithm>
-#include <array>
 
 namespace orvedo::sales {
 
 namespace {
 
 constexpr std::string_view CORRECTING[] = {"CANCELLATION_INVOICE", "CORRECTION_INVOICE", "CREDIT_NOTE"};
+
+bool has_service_of(const EditorForm& form, const EditorForm& other)
+{
+    return std::ranges::all_of(SERVICE_DAYS, [&](auto member) { return form.*member == other.*member; });
+}
+
+void take_service(EditorForm& form, const EditorForm& from)
+{
+    for (const auto member : SERVICE_DAYS)
+        form.*member = from.*member;
+}
 
 // What it gives to an invoice of that kind. Without one only the proposed day is given.
 EditorForm given_by(const Json& named, const std::string& variant, const std::string& proposed_day)
@@ -29,9 +39,7 @@ EditorForm given_by(const Json& named, const std::string& variant, const std::st
     given.invoice_preceding_date = invoice.doc_date;
     if (std::ranges::count(CORRECTING, variant) == 0)
         return given;
-    for (const auto member :
-        {&EditorForm::service_date, &EditorForm::service_period_end, &EditorForm::del_date})
-        given.*member = invoice.*member;
+    take_service(given, invoice);
     given.small_business = load.parties.company.small_business;
     given.positions = invoice.positions;
     given.allowances = invoice.allowances;
@@ -39,12 +47,6 @@ EditorForm given_by(const Json& named, const std::string& variant, const std::st
     if (variant != "CREDIT_NOTE")
         given.prepay_rows = invoice.prepay_rows;
     return given;
-}
-
-// The day or period of the service; a delivery has its own day.
-auto service(const EditorForm& form)
-{
-    return std::array{form.service_date, form.service_period_end, form.del_date};
 }
 
 }
@@ -66,10 +68,8 @@ void follow_named(EditorForm& form, const NamedInvoices& named, bool is_small_bu
     follow(&EditorForm::invoice_preceding_date);
     follow(&EditorForm::prepay_rows);
     const bool is_corrected = now.small_business.has_value();
-    if (service(form) == service(former) || (is_corrected && service(form) == service(EditorForm())))
-        for (const auto member :
-            {&EditorForm::service_date, &EditorForm::service_period_end, &EditorForm::del_date})
-            form.*member = now.*member;
+    if (has_service_of(form, former) || (is_corrected && has_service_of(form, {})))
+        take_service(form, now);
 
     take_tax_status(form, now.small_business, is_small_business_today);
     if (!is_corrected)
@@ -78,6 +78,15 @@ void follow_named(EditorForm& form, const NamedInvoices& named, bool is_small_bu
     take_taxes(form, now, cancels ? TaxesOf::all : TaxesOf::untaxed);
     if (cancels)
         keep_printed_adjustments(form, named.now);
+}
+
+void forget_corrected(EditorForm& form, const std::string& proposed_day)
+{
+    if (!corrects_another(form) || trimmed(form.invoice_preceding_number).empty())
+        return;
+    take_service(form, {});
+    form.service_date = proposed_day;
+    form.prepay_rows.clear();
 }
 
 }

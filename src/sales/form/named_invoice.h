@@ -2,8 +2,14 @@
 
 #include "sales/form/editor_form.h"
 
+#include <array>
+
 // What a cancellation, correction or credit note takes over from the invoice that it names.
 namespace orvedo::sales {
+
+// The day or period of the service; a delivery has its own day.
+inline constexpr std::array SERVICE_DAYS
+    = {&EditorForm::service_date, &EditorForm::service_period_end, &EditorForm::del_date};
 
 bool corrects_another(const EditorForm& form);
 
@@ -15,5 +21,7 @@ struct NamedInvoices {
     std::string proposed_day; // of the service, as long as none is corrected
 };
 void follow_named(EditorForm& form, const NamedInvoices& named, bool is_small_business_today);
+// The document becomes no correction but an offer or a confirmation: it has its own day, and no money yet.
+void forget_corrected(EditorForm& form, const std::string& proposed_day);
 
 }

@@ -19,8 +19,8 @@ std::unordered_map<long long, Json> by_line(SQLite::Database& db, const char* ta
     if (!table_exists(db, table))
         return lines;
     for (auto& row : query(db,
-             fmt::format("SELECT * FROM {} WHERE line_id IN (SELECT id FROM invoice_lines WHERE invoice_id = "
-                         "?) ORDER BY id",
+             fmt::format("SELECT * FROM {} WHERE line_id IN (SELECT id FROM invoice_lines"
+                         " WHERE invoice_id = ?) ORDER BY id",
                  table),
              {invoice_id})) {
         const auto line_id = row["line_id"].get<long long>();

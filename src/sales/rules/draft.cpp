@@ -1,8 +1,6 @@
 #include "sales/rules/draft.h"
 
 #include "foundation/json_access.h"
-#include "foundation/text.h"
-#include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 
@@ -53,6 +51,18 @@ void drop_texts_with(Json& block, Keys keys, const std::set<std::string>& number
         for (const auto& number : numbers)
             if (!number.empty() && text_at(block, key).find(number) != std::string::npos)
                 block[std::string(key)] = "";
+}
+
+void clear_periods_of_lines(Json& document)
+{
+    for (const auto* list : {"lines", "items"}) {
+        if (!get(document, list).is_array())
+            continue;
+        for (auto& line : document[list])
+            for (const auto* key : {"period_start", "period_end"})
+                if (!is_missing(line, key))
+                    line[key] = "";
+    }
 }
 
 std::set<std::string> numbers_of(const Json& document)
@@ -113,13 +123,7 @@ void begin_draft(Json& document, const std::string& doc_type)
         for (const auto key : keys)
             record->erase(std::string(key));
     }
-    for (const auto* list : {"lines", "items"})
-        if (get(document, list).is_array())
-            for (auto& line : document[list])
-                if (line.is_object())
-                    for (const auto* key : {"period_start", "period_end"})
-                        if (!is_missing(line, key))
-                            line[key] = "";
+    clear_periods_of_lines(document);
     drop_payment_references(document, numbers);
     document["prepayments"] = Json::array();
     // Only its source was made from another document.

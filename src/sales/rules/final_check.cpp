@@ -1,11 +1,13 @@
 #include "sales/rules/final_check.h"
 
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
+#include "sales/document/payment_means.h"
 #include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
@@ -223,6 +225,25 @@ std::string taxed_beside_reverse_charge(const Json& document)
                       "Trotzdem berechnet sie MwSt: Position {}. Was sie ausweist, schuldet "
                       "die eigene Firma dem Finanzamt.",
             join(numbers, ", "));
+}
+
+std::string fault_of_iban(const std::string& iban)
+{
+    return trimmed(iban).empty() || is_iban(compact(iban))
+        ? std::string()
+        : fmt::format("Die IBAN „{}“ der eigenen Firma ist ungültig, vermutlich ist sie vertippt. Kunden "
+                      "können darauf nichts überweisen.",
+            trimmed(iban));
+}
+
+std::string fault_of_account(const Json& invoice)
+{
+    if (payment_way(document_payment_means(invoice)) != PaymentWay::transfer
+        || !nothing_to_pay(invoice).empty())
+        return {};
+    const auto iban = trimmed(first_text(invoice, {"payment.bank.iban", "seller.iban"}));
+    return iban.empty() ? "Der Kunde soll überweisen, auf der Rechnung steht aber keine IBAN."
+                        : fault_of_iban(iban);
 }
 
 }

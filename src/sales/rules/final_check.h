@@ -18,4 +18,9 @@ std::vector<size_t> positions_without_tax(const Json& document);
 // any. Some invoices have both: it is for the user to judge.
 std::string taxed_beside_reverse_charge(const Json& document);
 
+// Says that no money reaches such an account; empty for a good one, and for none.
+std::string fault_of_iban(const std::string& iban);
+// The same for the one to which the customer has to transfer the money. There it may not be missing.
+std::string fault_of_account(const Json& invoice);
+
 }

@@ -10,6 +10,7 @@
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace orvedo::sales {
@@ -126,6 +127,8 @@ void EditedDocument::change_type(
     form_.status = DocumentStatus::DRAFT;
     take_tax_status(form_, {}, parties.company.small_business);
     drop_other_payments(doc_type);
+    forget_corrected(form_, proposed_day_);
+    named_invoice_ = {};
     form_.current_doc_type = doc_type;
     apply_text_policy(form_, texts, use_default_texts);
     former_type_->begun = form_;
@@ -156,6 +159,8 @@ void EditedDocument::change_type_back(const PartyForms& parties)
             form_.*member = former.*member;
     };
     for_each_value(Owner::type, take_back);
+    if (corrects_another(former))
+        std::ranges::for_each(SERVICE_DAYS, take_back);
     // Money received is the former customer's, a plan nobody's.
     if ((drop_other_payments(former.current_doc_type) || form_.prepay_rows == begun.prepay_rows)
         && (former.current_doc_type == DocumentType::OFFER
@@ -164,6 +169,7 @@ void EditedDocument::change_type_back(const PartyForms& parties)
     form_.current_doc_type = former.current_doc_type;
     if (was_issued) // it takes nothing that was typed since: this one stays a draft
         return;
+    named_invoice_ = named_invoice();
     for (const auto member :
         {&EditorForm::current_doc_id, &EditorForm::last_saved_snapshot_id, &EditorForm::last_saved_doc_number,
             &EditorForm::doc_number, &EditorForm::proposed_number, &EditorForm::status})

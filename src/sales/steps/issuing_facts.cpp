@@ -4,6 +4,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/cancelled_twice.h"
+#include "sales/document/doc_vocabulary.h"
 #include "sales/document/invoice_chains.h"
 #include "sales/document/invoice_finder.h"
 #include "sales/document/lifecycle.h"
@@ -14,6 +15,7 @@
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
 #include "sales/rules/final_check.h"
+#include "sales/rules/numbering.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
 
@@ -95,6 +97,8 @@ public:
         look_at_the_named_invoice();
         add(fault_of_total(invoice_));
         add(taxed_beside_reverse_charge(invoice_));
+        add(fault_of_account(invoice_));
+        add(number_of_another_type());
         const bool is_set_off = named_ && rows_[*named_].currency == own_.currency;
         if (is_set_off && own_.variant == "CANCELLATION_INVOICE")
             add(fault_of_cancellation(*named_));
@@ -114,6 +118,18 @@ private:
     {
         if (!fact.empty() && std::ranges::count(facts_, fact) == 0)
             facts_.push_back(std::move(fact));
+    }
+
+    // A stored offer that was turned into an invoice keeps its number.
+    std::string number_of_another_type() const
+    {
+        const auto own = Numbering().get_template("invoice");
+        if (!own_.number.starts_with(own.substr(0, own.find('{'))))
+            for (const auto* type : {DocumentType::OFFER, DocumentType::OC})
+                if (repository_.document_exists(type, own_.number))
+                    return fmt::format("Die Rechnung trägt die Nummer {0}. So heißt schon: {1} {0}.",
+                        own_.number, get_doc_type_label(type));
+        return {};
     }
 
     bool names_another() const

@@ -192,8 +192,8 @@ std::vector<DunningArchiveRow> SalesRepository::list_dunnings_for_archive(const 
             values.insert(values.end(), {year, year});
         }
         if (const auto search = trimmed(filter.search); !search.empty()) {
-            where += " AND (instr(lower(s.payload_json), lower(?)) > 0 OR instr(lower(s.document_number), "
-                     "lower(?)) > 0)";
+            where += " AND (instr(lower(s.payload_json), lower(?)) > 0"
+                     " OR instr(lower(s.document_number), lower(?)) > 0)";
             values.insert(values.end(), {search, search});
         }
         const auto sql

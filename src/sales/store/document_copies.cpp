@@ -8,7 +8,6 @@
 #include "foundation/paths.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_table.h"
 #include "sales/store/sales_repository.h"

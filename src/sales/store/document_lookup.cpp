@@ -5,7 +5,6 @@
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/time.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"

@@ -10,7 +10,6 @@
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"
-#include "foundation/text.h"
 #include "platform/identity.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
@@ -26,7 +25,6 @@
 #include "sales/store/preceding_invoice.h"
 #include "shared_db/writer_lock.h"
 
-#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::sales {

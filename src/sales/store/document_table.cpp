@@ -23,8 +23,9 @@ struct Place {
 
 Place place_of(const std::string& type)
 {
-    constexpr const char* VERSION_IN_PAYLOAD = "CASE WHEN json_valid(snapshot_json) THEN "
-                                               "json_extract(snapshot_json, '$.meta.snapshot_id') END = ?";
+    constexpr const char* VERSION_IN_PAYLOAD = "CASE WHEN json_valid(snapshot_json)"
+                                               " THEN json_extract(snapshot_json, '$.meta.snapshot_id')"
+                                               " END = ?";
     if (type == "OFFER")
         return {"offer_id", "snapshot_json", "offers WHERE deleted = 0", VERSION_IN_PAYLOAD, {}};
     if (type == "OC")

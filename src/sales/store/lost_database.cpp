@@ -4,15 +4,12 @@
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/paths.h"
-#include "foundation/safe_path.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_copies.h"
 #include "sales/store/document_table.h"
 #include "sales/store/sales_repository.h"
 
-#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::sales {

@@ -120,13 +120,12 @@ std::string escaped_like(std::string_view text)
 }
 
 // A row without customer, date or amount is completed from its document, which is read only then.
-constexpr const char* LIST_SQL = "SELECT {0} AS id, thread_id, {1}, status, customer_name, customer_email, "
-                                 "date_issue, currency, gross_total,"
-                                 " profile, created_at, updated_at,"
-                                 " CASE WHEN coalesce(customer_name, '') = '' OR coalesce(date_issue, '') = "
-                                 "'' OR coalesce(gross_total, 0) = 0"
-                                 " THEN snapshot_json END AS incomplete"
-                                 " FROM {2} WHERE deleted = 0{3} ORDER BY date_issue DESC, created_at DESC";
+constexpr const char* LIST_SQL
+    = "SELECT {0} AS id, thread_id, {1}, status, customer_name, customer_email, date_issue, currency,"
+      " gross_total, profile, created_at, updated_at,"
+      " CASE WHEN coalesce(customer_name, '') = '' OR coalesce(date_issue, '') = ''"
+      " OR coalesce(gross_total, 0) = 0 THEN snapshot_json END AS incomplete"
+      " FROM {2} WHERE deleted = 0{3} ORDER BY date_issue DESC, created_at DESC";
 
 void complete_offer_row(SalesListRow& row, const Json& snapshot, const std::string& type)
 {

@@ -2,7 +2,6 @@
 
 #include "foundation/json_access.h"
 #include "foundation/time.h"
-#include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 
 #include <algorithm>

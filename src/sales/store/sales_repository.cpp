@@ -1,6 +1,5 @@
 #include "sales/store/sales_repository.h"
 
-#include "database/change_journal.h"
 #include "database/failure_text.h"
 #include "database/schema_gate.h"
 #include "database/write_permit.h"
@@ -15,7 +14,6 @@
 #include "sales/store/document_table.h"
 #include "shared_db/roles.h"
 
-#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::sales {

@@ -65,8 +65,8 @@ std::optional<Json> Snapshots::get_snapshot(const std::string& snapshot_id) cons
         return std::nullopt;
     auto db = store_.conn();
     const auto row = query_row(db,
-        "SELECT * FROM snapshots WHERE snapshot_id = ?1 OR doc_id = ?1 ORDER BY snapshot_id = ?1 DESC LIMIT "
-        "1",
+        "SELECT * FROM snapshots WHERE snapshot_id = ?1 OR doc_id = ?1 ORDER BY snapshot_id = ?1 DESC"
+        " LIMIT 1",
         {snapshot_id});
     return row.is_null() ? std::nullopt : std::optional(snapshot_of(row));
 }

@@ -42,8 +42,9 @@ std::vector<Table> read_tables(SQLite::Database& db)
 {
     std::vector<Table> tables;
     for (const Json& row : database::query(db,
-             "SELECT name, sql FROM main.sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite\\_%' "
-             "ESCAPE '\\' AND name NOT LIKE 'schema\\_version\\_%' ESCAPE '\\' ORDER BY rowid")) {
+             "SELECT name, sql FROM main.sqlite_master WHERE type = 'table'"
+             " AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\'"
+             " AND name NOT LIKE 'schema\\_version\\_%' ESCAPE '\\' ORDER BY rowid")) {
         Table table{text_at(row, "name"), text_at(row, "sql"), {}, false};
         if (contains(LEFT_OUT, table.name))
             continue;

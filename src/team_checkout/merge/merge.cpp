@@ -19,7 +19,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <set>
 
 namespace orvedo::team_checkout {
 
@@ -245,13 +244,7 @@ private:
     bool join(const std::vector<RowChange>& changes, const std::string& name)
     {
         const auto writes = writes_.size();
-        const bool clash = std::ranges::any_of(changes, [&](const RowChange& change) {
-            return !(change.kind == Kind::remove  ? join_removed(change)
-                    : shows_former_draft(change)  ? true
-                    : change.kind == Kind::update ? join_changed(change)
-                                                  : join_new(change));
-        });
-        if (!clash)
+        if (std::ranges::all_of(changes, [&](const RowChange& change) { return join_row(change); }))
             return true;
         writes_.resize(writes);
         leave_open(changes, name);
@@ -301,6 +294,15 @@ private:
     }
 
     // These are false when the user must decide.
+
+    bool join_row(const RowChange& change)
+    {
+        if (change.kind == Kind::remove)
+            return join_removed(change);
+        if (shows_former_draft(change))
+            return true; // it stays out
+        return change.kind == Kind::update ? join_changed(change) : join_new(change);
+    }
 
     bool join_removed(const RowChange& change)
     {

@@ -1,7 +1,6 @@
 #include "team_checkout/merge/records.h"
 
 #include "foundation/json_access.h"
-#include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "team_checkout/merge/differences.h"

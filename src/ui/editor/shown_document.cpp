@@ -218,6 +218,8 @@ void ShownDocument::change_doc_type(const std::string& doc_type)
         take_present_day();
     else if (document_.is_issued())
         set_parties(document_.parties(), ChangedBy::program);
+    named_invoice_changed(); // a saved confirmation may become a correction again
+    refresh_.start(); // its tax status may be another one
     show_anew();
     refresh_lists();
     follow_stored_version(); // changed back, it may have been issued meanwhile

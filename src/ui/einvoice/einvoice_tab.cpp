@@ -166,8 +166,7 @@ void EInvoiceTab::check_cii()
         app_.notify("CII-Export deaktiviert: Autogen CII ungültig.", Notice::error);
         notify_error("CII derzeit nicht verfügbar",
             "Autogen CII ungültig → Autogen neu laufen lassen.\n\nCII wurde für diese Sitzung deaktiviert "
-            "und "
-            "auf UBL zurückgesetzt.\n\nDetails:\n"
+            "und auf UBL zurückgesetzt.\n\nDetails:\n"
                 + reason_of(error),
             this);
     }

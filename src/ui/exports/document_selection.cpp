@@ -32,7 +32,7 @@ std::vector<ColumnDef> selection_columns()
     ColumnDef amount{.id = "amount", .label = "Betrag", .anchor = Anchor::right, .is_main = true};
     amount.sort_accessor = [](const Json& row) { return get(row, "amount_raw"); };
     ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
-    status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
+    status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_shown"))); };
     return {{.id = "number", .label = "Nummer", .is_main = true},
         {.id = "date", .label = "Datum", .is_second = true},
         {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true}, std::move(amount),

@@ -1,5 +1,6 @@
 #include "ui/exports/selection_rows.h"
 
+#include "finance/dunning/invoice_marks.h"
 #include "finance/dunning/stored_letters.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
@@ -37,13 +38,14 @@ std::string status_text(const std::string& status)
     return known == std::end(DOCUMENT_STATUSES) ? status : known->label;
 }
 
-Json row_of(const sales::ArchiveRow& document, const sales::ArtifactFlags& files)
+Json row_of(
+    const sales::ArchiveRow& document, const std::string& shown_status, const sales::ArtifactFlags& files)
 {
     const auto amount = signed_amount(document, document.amount);
     return {{"id", document.id}, {"doc_type", document.doc_type}, {"number", document.number},
         {"date", document.date}, {"customer", document.customer},
         {"amount", fixed_text(amount, 2) + " " + text_or(document.currency, "EUR")}, {"amount_raw", amount},
-        {"status", status_text(document.status)}, {"status_raw", document.status}, {"pdf", files.pdf},
+        {"status", status_text(shown_status)}, {"status_shown", shown_status}, {"pdf", files.pdf},
         {"xml", files.xml}, {"zugferd", files.zugferd_xml || files.zugferd_hybrid_pdf}};
 }
 
@@ -59,15 +61,18 @@ SelectionRows read_selection_rows(const database::SQLiteStore& store,
         if (!doc_type.empty() && type != doc_type)
             continue;
         constexpr size_t YEAR_LENGTH = 4;
-        for (const auto& document :
-            type == "DUNNING" ? read_letters(store) : repository.list_documents_strict(type)) {
+        const auto documents
+            = type == "DUNNING" ? read_letters(store) : repository.list_documents_strict(type);
+        auto invoices
+            = type == "INVOICE" ? finance::read_invoice_marks(store, documents) : finance::InvoiceMarks();
+        for (const auto& document : documents) {
             if (document.date.size() >= YEAR_LENGTH)
                 years.insert(document.date.substr(0, YEAR_LENGTH));
             if (!archive_filter_matches(document, filter))
                 continue;
             const auto found = marks.find({type, document.id});
-            result.rows.push_back(
-                row_of(document, found == marks.end() ? sales::ArtifactFlags() : found->second.files));
+            result.rows.push_back(row_of(document, invoices[document.id].shown_status(document.status),
+                found == marks.end() ? sales::ArtifactFlags() : found->second.files));
         }
     }
     result.years.assign(years.begin(), years.end());

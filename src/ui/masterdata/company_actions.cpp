@@ -5,6 +5,7 @@
 #include "foundation/text.h"
 #include "parties/companies.h"
 #include "sales/form/party_records.h"
+#include "sales/rules/final_check.h"
 #include "ui/contracts/mode/shared_services.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
@@ -384,10 +385,11 @@ void CompanyActions::save_to_database()
         const bool is_in_preset = update_presets(is_renamed ? before.name : name, before, now);
         show_stored(companies.find_company(key_of(company)).value(), is_in_preset);
         tab_.tell_lists_changed();
-        notify_info(is_changed ? "In DB gespeichert" : "Nicht gespeichert",
-            is_changed ? "Firma '" + to_qt(name) + "' in Datenbank gespeichert."
-                       : unchanged_text(to_qt(name)),
-            &tab_);
+        auto text = is_changed ? "Firma '" + to_qt(name) + "' in Datenbank gespeichert."
+                               : unchanged_text(to_qt(name));
+        if (const auto fault = sales::fault_of_iban(company.iban); !fault.empty())
+            text += "\n\n" + to_qt(fault);
+        notify_info(is_changed ? "In DB gespeichert" : "Nicht gespeichert", text, &tab_);
     });
 }
 

@@ -154,7 +154,10 @@ void TeamDesk::run(MultiUserAction action)
 
 void TeamDesk::run_checkout(CheckoutAction action)
 {
-    if (!confirm_leaving_database(app_, CHECKOUT_TITLE))
+    // Who has typed a document without a working copy takes one in order to save it.
+    const bool is_to_write = action == CheckoutAction::acquire || action == CheckoutAction::resume;
+    if (is_to_write ? !confirm_leaving_tabs(app_, CHECKOUT_TITLE, false)
+                    : !confirm_leaving_database(app_, CHECKOUT_TITLE))
         return;
     if (action == CheckoutAction::abort
         && !notify_confirm("Checkout verwerfen",
@@ -392,8 +395,7 @@ std::optional<Answer> TeamDesk::offer_open_checkout()
     const auto answer = notify_question(CHECKOUT_TITLE,
         "Die Team-Datenbank ist nicht erreichbar. " + waiting
             + "\n\nSie können damit weiterarbeiten und alles zurückschreiben, sobald Sie wieder mit der "
-              "Firma "
-              "verbunden sind.",
+              "Firma verbunden sind.",
         &app_, {.yes = "Weiterarbeiten", .no = "Erneut verbinden", .cancel = "Beenden"});
     if (answer == Answer::yes)
         session_->open_offline(open->accounts_db);

@@ -209,8 +209,7 @@ std::string TeamSession::changed_meanwhile()
         return "Ihre Anmeldung ist abgelaufen. Bitte melden Sie sich erneut an.";
     if (database::get_db_instance_id(db_path()) != db_id_)
         return "An dieser Stelle liegt nicht mehr die Datenbank, an der Sie sich angemeldet haben. Bitte "
-               "wenden "
-               "Sie sich an Ihren Administrator.";
+               "wenden Sie sich an Ihren Administrator.";
     return {};
 }
 
@@ -275,13 +274,18 @@ TeamSession::Answer TeamSession::force_write(const std::string& reason)
     return {true, "Forcierte Übernahme erfolgreich."};
 }
 
-void TeamSession::become_writer(
-    const Json& record, const char* action, const Json& details, const std::string& reason)
+void TeamSession::start_heartbeat()
 {
     lock()->start_heartbeat([this] {
         if (on_write_lost)
             on_write_lost();
     });
+}
+
+void TeamSession::become_writer(
+    const Json& record, const char* action, const Json& details, const std::string& reason)
+{
+    start_heartbeat();
     audit(action, "system", from_path(db_path()), details, reason);
     backends_.change([&](RuntimeMode& mode) {
         mode.shared_db_read_only = false;
@@ -312,6 +316,11 @@ TeamSession::Answer TeamSession::release_write(const char* source)
             false, "Schreibrecht konnte nicht freigegeben werden. Die Team-Datenbank ist nicht erreichbar."};
     writer->stop_heartbeat();
     const bool released = writer->release();
+    if (!released && writer->held() != Held::no) {
+        start_heartbeat();
+        return {false,
+            "Schreibrecht konnte nicht freigegeben werden. Bitte versuchen Sie es gleich noch einmal."};
+    }
     if (released)
         audit("lock_release", "system", from_path(db_path()), {{"source", source}});
     {

@@ -85,6 +85,7 @@ private:
     };
     static Sight look_at(const RuntimeMode& mode);
     std::shared_ptr<shared_db::SharedDbLockManager> lock() const;
+    void start_heartbeat();
     void become_writer(
         const Json& record, const char* action, const Json& details, const std::string& reason);
     void become_reader(const std::string& status);

@@ -41,8 +41,7 @@ constexpr Outcome OUTCOMES[] = {
         "Für Finanzen freigeben oder Lieferantendaten prüfen.", "Validierung erfolgreich"},
     {"YELLOW", Tone::warning, "KoSIT: Hinweise",
         "Hinweise lesen. Freigeben lässt sich nur eine Rechnung ohne Hinweise: bitten Sie den Absender um "
-        "eine "
-        "berichtigte.",
+        "eine berichtigte.",
         "Gültig mit Hinweisen", SEE_RESULTS,
         "Freigeben lässt sich nur eine Rechnung ohne Hinweise: bitten Sie den Absender um eine berichtigte.",
         "Gültig mit Hinweisen"},

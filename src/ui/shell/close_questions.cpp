@@ -29,8 +29,7 @@ QString write_release_question(const RuntimeMode& mode)
 {
     return "Sie beenden Orvedo mit aktiven Schreibrechten im Shared-Live-Modus.\n\n"
            "Sollen die Schreibrechte jetzt zurückgegeben werden, bevor die Anwendung beendet wird? Ein "
-           "Kollege "
-           "kann dann schreiben.\n\nShared-DB: "
+           "Kollege kann dann schreiben.\n\nShared-DB: "
         + to_qt(trimmed(mode.shared_db_path));
 }
 

@@ -181,8 +181,7 @@ void RuntimeBackends::open_to_read(RuntimeDatabase database, const std::string& 
         throw std::runtime_error(fmt::format(
             "Die Datenbank kann nicht geöffnet werden.\n\nDatei: {}\nGrund: {}\n\nBitte schließen Sie andere "
             "Programme, die sie benutzen, und prüfen Sie Schreibrechte und freien Platz. Datensicherungen "
-            "liegen "
-            "in: {}",
+            "liegen in: {}",
             from_path(database.db_path), reason_of(e), from_path(get_db_backup_dir())));
     }
 }

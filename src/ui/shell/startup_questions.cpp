@@ -71,8 +71,7 @@ void tell_failed_restore(QWidget* window)
             "Die vorgemerkte Datensicherung konnte nicht übernommen werden. Ihre Datenbank ist "
             "unverändert.\n\n"
             "Vielleicht fehlt die Sicherung, ist beschädigt, oder der Platz auf dem Datenträger reicht "
-            "nicht. "
-            "Solange die Wiederherstellung aussteht, kann nichts gespeichert werden.",
+            "nicht. Solange die Wiederherstellung aussteht, kann nichts gespeichert werden.",
             window,
             {NoticeKind::warning, "Aufgeben und weiterarbeiten", "Beim nächsten Start erneut versuchen"}))
         database::abandon_restore();
@@ -175,8 +174,7 @@ bool may_open_database(const std::shared_future<void>& appdata)
             "der Platz auf dem Datenträger reicht nicht.\n\nDatei: "
                 + to_qt(refused)
                 + "\n\nOhne sie beginnt Orvedo mit einer leeren Datenbank. Die ältere bleibt unverändert. "
-                  "Haben "
-                  "Sie eine Sicherung von ihr, stellen Sie sie danach in den Einstellungen wieder her.",
+                  "Haben Sie eine Sicherung von ihr, stellen Sie sie danach in den Einstellungen wieder her.",
             nullptr, {NoticeKind::warning, "Ohne sie beginnen", "Beenden"}))
         return false;
     database::begin_without_first_database();

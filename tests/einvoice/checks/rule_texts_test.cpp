@@ -21,8 +21,7 @@ TEST(RuleTexts, SayInGermanWhatARuleMeans)
             "BT-112"},
         {"BR-IC-02", "An Invoice that contains …",
             "Steuerkategorie „Innergemeinschaftliche Lieferung“: Die USt-IdNr. des Verkäufers (BT-31) oder "
-            "des "
-            "Käufers (BT-48) fehlt.",
+            "des Käufers (BT-48) fehlt.",
             "BT-31"},
         {"BR-DEC-23", "The allowed maximum number of decimals for the Invoice line net amount (BT-131) is 2.",
             "Nettobetrag der Position (BT-131): Höchstens zwei Nachkommastellen sind erlaubt.", "BT-131"},

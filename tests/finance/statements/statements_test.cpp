@@ -1,5 +1,6 @@
 #include "finance/statements/readers.h"
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "support/app_data.h"
 
 #include <gmock/gmock.h>

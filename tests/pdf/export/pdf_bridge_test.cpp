@@ -88,8 +88,7 @@ TEST(ExportCheck, FinalDocumentsMustBeComplete)
     EXPECT_FALSE(verdict.allowed);
     EXPECT_EQ(verdict.message,
         "PDF-Erzeugung nicht möglich (FINAL/SENT):\n\n• Keine Rechnungspositionen vorhanden\n• Käuferdaten "
-        "fehlen "
-        "(customer)");
+        "fehlen (customer)");
     EXPECT_THAT(prompt.titles, testing::ElementsAre("Validierung fehlgeschlagen"));
 
     document["meta"]["status"] = "DRAFT";

@@ -61,8 +61,7 @@ TEST(InvoiceTotals, MatchAmountsWorkedOutByHand)
             {line(200, 19), line(50, 7), line(80, 0, "E"), line(30, 0, "AE"), line(100, 19)},
             {percent_of(10, 19)}, Json::array(),
             "460.00 -46.00 +0.00 = 414.00, 51.76, 465.76 | S 19%: 254.00/48.26 S 7%: 50.00/3.50 E 0%: "
-            "80.00/0.00 AE "
-            "0%: 30.00/0.00"},
+            "80.00/0.00 AE 0%: 30.00/0.00"},
         {"nothing", Json::array(), Json::array(), Json::array(), "0.00 -0.00 +0.00 = 0.00, 0.00, 0.00 |"},
     };
     for (const auto& test : cases)

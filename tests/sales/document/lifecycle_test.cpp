@@ -41,8 +41,7 @@ TEST(Lifecycle, AllowsOnlyTheStatusChangesOfTheType)
         "Unbekannter Dokumenttyp: dunning");
     EXPECT_EQ(Manager::validate_status_transition("INVOICE", "FINAL", "DRAFT").reason,
         "Rechnungen mit dem Status „Final“ können nicht auf „Entwurf“ gesetzt werden. Eine finale Rechnung "
-        "wird "
-        "durch eine Stornorechnung oder Korrekturrechnung geändert.");
+        "wird durch eine Stornorechnung oder Korrekturrechnung geändert.");
 }
 
 TEST(Lifecycle, MakesFollowUpDocumentsOnlyFromFinishedOnes)

@@ -39,8 +39,7 @@ TEST(SnapshotCheck, NamesMissingPositions)
         ElementsAre("lines fehlt oder ist leer",
             "BR-CO-18 verletzt: Mindestens eine VAT breakdown (BG-23) erforderlich",
             "Warnung: payable ist 0.00. Prüfen Sie, ob das Dokument bereits ausgeglichen wurde oder ob es "
-            "sich um eine "
-            "0-Rechnung handelt."));
+            "sich um eine 0-Rechnung handelt."));
 }
 
 TEST(SnapshotCheck, ShowsAmountsThatContradictEachOther)
@@ -56,8 +55,7 @@ TEST(SnapshotCheck, ShowsAmountsThatContradictEachOther)
         ElementsAre("BR-CO-13 verletzt: tax_exclusive (95.0) != line_net (100.0) - allowance_total (10.0) + "
                     "charge_total (0.0) = 90.0",
             "BR-CO-17 verletzt in tax_breakdown[0]: tax_amount (18.05) != round(taxable_amount (100.0) * "
-            "rate (19.0) / "
-            "100, 2) = 19.0",
+            "rate (19.0) / 100, 2) = 19.0",
             "Steuer-Breakdown-Summe (19.0) stimmt nicht mit amounts.tax_total (18.05) überein"));
     snapshot["amounts"]["payable"] = "viel";
     EXPECT_THROW(validate_snapshot(snapshot), std::invalid_argument);

@@ -100,6 +100,32 @@ TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
     EXPECT_EQ(question(invoice, "ARCHIVED"), "") << "nothing is owed";
 }
 
+TEST_F(ChangeStatusTest, AsksBeforeMoneyIsSentToNoAccount)
+{
+    auto invoice = save("RE-1", "DRAFT");
+    const auto with_iban = [&](const char* iban) {
+        set_path(invoice, "payment.bank.iban", iban);
+        set_path(invoice, "seller.iban", iban);
+        return question(invoice);
+    };
+    EXPECT_THAT(with_iban("de02 1203 0000 0000 2020 51"), StartsWith("„Final“ lässt sich"));
+    EXPECT_THAT(with_iban("DE02 1203 0000 0000 2020 15"), HasSubstr("ist ungültig"));
+    EXPECT_THAT(with_iban(""), HasSubstr("keine IBAN"));
+    set_path(invoice, "payment.means_code", "10");
+    EXPECT_THAT(question(invoice), StartsWith("„Final“ lässt sich")) << "cash";
+}
+
+TEST_F(ChangeStatusTest, AsksBeforeAnInvoiceTakesTheNumberOfAnOffer)
+{
+    for (const auto* number : {"AN-1", "RE-1"}) {
+        Json offer = {{"meta", {{"doc_type", "OFFER"}}}, {"doc", {{"document_number", number}}}};
+        repository_.save_document_snapshot(offer);
+    }
+    EXPECT_THAT(question(save("AN-1", "DRAFT")), HasSubstr("So heißt schon: Angebot AN-1."));
+    for (const auto* number : {"RE-1", "AN-2"}) // one may count both in one row
+        EXPECT_THAT(question(save(number, "DRAFT")), StartsWith("„Final“ lässt sich")) << number;
+}
+
 TEST_F(ChangeStatusTest, AsksWithoutTouchingASharedDatabase)
 {
     const auto invoice = save("RE-1", "FINAL");

@@ -118,6 +118,39 @@ TEST_F(EditedDocumentTest, ATypeChangedBackGivesTheStoredDocumentBack)
     EXPECT_FALSE(document_.is_saved());
 }
 
+// Its day and its payments are those of the invoice that it corrects.
+TEST_F(EditedDocumentTest, ACorrectionThatBecomesAConfirmationHasItsOwnDay)
+{
+    Json corrected = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
+        {"doc", {{"document_number", "RE-1"}}}, {"invoice", {{"service_date", "2026-01-05"}}},
+        {"prepayments", {{{"amount_gross", 119}, {"invoice_reference", "AR-1"}}}}};
+    repository_->save_document_snapshot(corrected, {.changes_status = true});
+    const auto as_new = new_form("INVOICE", true);
+    document_.begin(as_new);
+    auto& form = document_.form();
+    form.invoice_variant = "CORRECTION_INVOICE";
+    form.invoice_preceding_number = "RE-1";
+    document_.follow_named_invoice(*repository_, {});
+    const auto correction = form;
+    ASSERT_EQ(correction.service_date, "2026-01-05");
+    ASSERT_EQ(correction.prepay_rows.size(), 1U);
+
+    const auto change = [&](const char* type) { document_.change_type(type, {}, DocTexts("de"), true); };
+    change("OC");
+    EXPECT_EQ(form.service_date, as_new.service_date);
+    EXPECT_TRUE(form.prepay_rows.empty());
+    change("INVOICE");
+    EXPECT_EQ(form, correction);
+
+    change("OC");
+    form.doc_number = "AB-1";
+    save();
+    change("INVOICE");
+    document_.follow_named_invoice(*repository_, {});
+    EXPECT_EQ(form.service_date, correction.service_date);
+    EXPECT_EQ(form.prepay_rows, correction.prepay_rows);
+}
+
 TEST_F(EditedDocumentTest, ATypeChangedBackBringsNoMoneyOfAnotherCustomer)
 {
     EditorForm form;

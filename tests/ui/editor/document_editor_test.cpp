@@ -318,6 +318,9 @@ TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
     start_invoice("");
     click("generate_number");
     EXPECT_NE(editor_.document().form().doc_number, first);
+    type("doc_date", "31.12.2024");
+    emit child<QLineEdit>(editor_, "doc_date")->editingFinished();
+    EXPECT_TRUE(editor_.document().form().doc_number.starts_with("RE-2024"));
 }
 
 TEST_F(DocumentEditorTest, ATemplateWithoutACounterNamesTheNumberThatIsTaken)

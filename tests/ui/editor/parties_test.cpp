@@ -416,6 +416,20 @@ TEST_F(EditorParties, ADraftHasNoRateYetWhenItsCompanyStopsBeingASmallBusiness)
     EXPECT_EQ(position.tax_rate, std::nullopt) << "the user has to say which";
 }
 
+TEST_F(EditorParties, AnOfferMadeOfACorrectionShowsTheTaxThatItWillHave)
+{
+    child<QAbstractButton>(*master_data_, "f_small_business")->click();
+    editor_->new_document("INVOICE");
+    editor_->document().change_form([](sales::EditorForm& form) {
+        form.small_business = false; // as the invoice that it corrects
+        form.positions.front().tax_rate = 19.0;
+    });
+    QTest::qWait(1);
+    editor_->document().change_doc_type("OFFER");
+    EXPECT_TRUE(
+        QTest::qWaitFor([&] { return editor_->document().form().positions.front().tax_rate == 0.0; }, 500));
+}
+
 // By each road that leads from one customer to another.
 TEST_F(EditorParties, NothingOfOneCustomerIsLeftInAnothersDocument)
 {

@@ -54,11 +54,11 @@ protected:
     }
 
     void save(const char* number, const char* date, const char* status, const char* currency = "EUR",
-        const char* variant = "STANDARD")
+        const char* variant = "STANDARD", const char* preceding = "")
     {
         Json document = {{"meta", {{"doc_type", "INVOICE"}, {"status", status}}},
             {"doc", {{"document_number", number}, {"document_date", date}, {"currency", currency}}},
-            {"invoice", {{"invoice_variant", variant}}},
+            {"invoice", {{"invoice_variant", variant}, {"preceding_number", preceding}}},
             {"buyer", {{"name", "Sandkamp Architekten"}, {"customer_number", "K-1"}}},
             {"amounts",
                 {{"total_gross", 119}, {"payable", 119}, {"tax_total", 19},
@@ -296,6 +296,15 @@ TEST_F(Exports, ShowMoneyForTheCustomerBelowZero)
     ASSERT_EQ(found.rows.size(), 1U);
     EXPECT_EQ(found.rows[0]["amount"], "-119.00 EUR");
     EXPECT_EQ(found.rows[0]["amount_raw"], -119.0);
+}
+
+TEST_F(Exports, NameACancelledInvoiceAsOtherListsDo)
+{
+    save("ST-1", "2026-04-22", "FINAL", "EUR", "CANCELLATION_INVOICE", "RE-1");
+    const auto found = read_selection_rows(
+        *window_.repositories().repo(), *window_.repositories().sales_repo(), "INVOICE", {.search = "RE-1"});
+    ASSERT_EQ(found.rows.size(), 1U);
+    EXPECT_EQ(found.rows[0]["status"], "Storniert");
 }
 
 // Two labels for each of them would freeze the window.

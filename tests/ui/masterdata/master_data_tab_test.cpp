@@ -785,6 +785,7 @@ TEST_F(MasterData, ADocumentFromBeforeTheNewNameReplacesNothing)
     press("save_company", {{"message_ok"}});
     ASSERT_EQ(companies.list_companies().size(), 1u);
     EXPECT_EQ(companies.get_company()->iban + companies.get_company()->phone, "DE20731 1");
+    EXPECT_TRUE(was_told("Die IBAN „DE2“ der eigenen Firma ist ungültig"));
 
     companies.upsert_company({.name = "Süd GmbH"});
     type("f_name", "Süd GmbH");

@@ -75,6 +75,17 @@ protected:
     OfficeWindow() : TeamWindow(SHARED_TEAM) { }
 };
 
+class TypedDocument final : public ui::test::IdleEditor {
+public:
+    using IdleEditor::IdleEditor;
+
+    bool has_active_document() const override { return is_typed; }
+    bool has_unsaved_changes() const override { return is_typed; }
+    void drop_document() override { is_typed = false; }
+
+    bool is_typed = false;
+};
+
 // It has a checkout of the team's database.
 class LaptopWindow : public TeamWindow {
 protected:
@@ -197,6 +208,26 @@ TEST_F(LaptopWindow, AsksOnceAboutADocumentThatIsGivenUp)
     });
     EXPECT_TRUE(window.close());
     EXPECT_EQ(messages_.filter("ungespeicherte Änderungen").size(), 1) << from_qt(messages_.join("\n"));
+}
+
+TEST_F(LaptopWindow, TakesAWorkingCopyForWhatIsTypedAlready)
+{
+    App window({{"Dokumenteditor", [](AppContext&, QWidget* parent) { return new TypedDocument(parent); }}});
+    install_team_desk(window);
+    const auto& backends = window.mode_control().backends();
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return backends.mode()->team_checkout_summary.is_write_ready(); }, 20'000));
+    auto* actions = window.mode_control().actions();
+    actions->run(MultiUserAction::commit_changes);
+    actions->run(MultiUserAction::release_checkout);
+    ASSERT_FALSE(window.may_write());
+
+    auto& document = dynamic_cast<TypedDocument&>(*window.document_editor());
+    document.is_typed = true;
+    button_ = "message_no";
+    actions->run(MultiUserAction::request_checkout);
+    EXPECT_TRUE(window.may_write());
+    EXPECT_TRUE(document.is_typed);
 }
 
 TEST_F(OfficeWindow, GivesTheRightToWriteWhereItIsNeeded)

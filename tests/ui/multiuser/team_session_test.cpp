@@ -1,6 +1,7 @@
 #include "ui/multiuser/team_session.h"
 
 #include "database/connection.h"
+#include "database/meta_lock.h"
 #include "database/schema_gate.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
@@ -106,6 +107,21 @@ TEST_F(TeamSessionTest, AnAdministratorTakesTheRightFromAnother)
     EXPECT_TRUE(pc.team.force_write("Kollege ist im Urlaub").ok);
     EXPECT_EQ(colleague.held(), shared_db::Held::no);
     EXPECT_TRUE(pc.save("RE-1"));
+}
+
+TEST_F(TeamSessionTest, StaysTheWriterWhenTheRightCannotBeGivenBack)
+{
+    Workstation pc(db_path_);
+    ASSERT_TRUE(pc.team.log_in("jonas", PASSWORD).ok);
+    ASSERT_TRUE(pc.team.request_write().ok);
+    {
+        const database::MetaLock left_by_a_killed_program(from_path(db_path_) + ".lock");
+        const auto refused = pc.team.release_write();
+        EXPECT_FALSE(refused.ok);
+        EXPECT_THAT(refused.message, testing::Not(HasSubstr("Arbeitsplatz"))) << "nobody else has it";
+    }
+    EXPECT_TRUE(pc.save("RE-1"));
+    EXPECT_TRUE(pc.team.release_write().ok);
 }
 
 TEST_F(TeamSessionTest, TakesBackTheLockOfItsOwnKilledProcess)

@@ -310,6 +310,7 @@ void ReceiptsPage::reload()
     list_reader_.ask([store, mode = mode_] { return read_listing(*store, mode); },
         [this](Listing& listing) { show_listing(std::move(listing)); },
         [this](const std::exception& error) {
+            refresh_buttons();
             notify_error("Fehler", QString("Belege konnten nicht geladen werden: ") + reason_of(error), this);
         });
 }

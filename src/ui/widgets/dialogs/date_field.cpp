@@ -43,7 +43,7 @@ void DateField::pick()
     if (picked && *picked != text().trimmed())
         setText(*picked);
     if (picked)
-        normalize();
+        emit editingFinished();
 }
 
 }

@@ -4,6 +4,7 @@
 
 #include <QComboBox>
 #include <QLineEdit>
+#include <QStandardItemModel>
 
 Q_DECLARE_METATYPE(orvedo::parties::PartyKey)
 
@@ -20,10 +21,17 @@ PartyKey key_at(const QComboBox* list, int index)
     return list->itemData(index, KEY).value<PartyKey>();
 }
 
-void add_entry(QComboBox* list, const QString& label, const PartyKey& key)
+QStandardItem* make_entry(const QString& label, const PartyKey& key)
 {
-    list->addItem(label);
-    list->setItemData(list->count() - 1, QVariant::fromValue(key), KEY);
+    auto* entry = new QStandardItem(label);
+    entry->setData(QVariant::fromValue(key), KEY);
+    return entry;
+}
+
+// All at once: after each one alone the list would measure itself anew.
+void add_entries(QComboBox* list, const QList<QStandardItem*>& entries)
+{
+    static_cast<QStandardItemModel*>(list->model())->invisibleRootItem()->appendRows(entries);
 }
 
 }
@@ -35,8 +43,11 @@ void fill_parties(
     list->clear();
     if (none)
         list->addItem(*none);
+    QList<QStandardItem*> items;
+    items.reserve(qsizetype(entries.size()));
     for (const auto& entry : entries)
-        add_entry(list, to_qt(entry.label), entry.key);
+        items << make_entry(to_qt(entry.label), entry.key);
+    add_entries(list, items);
     show_party(list, chosen);
 }
 
@@ -44,7 +55,7 @@ void show_party(QComboBox* list, const PartyKey& party, const QString& label)
 {
     int found = parties::find_party(list->count(), party, [list](int index) { return key_at(list, index); });
     if (found < 0 && !label.isEmpty()) {
-        add_entry(list, label, party);
+        add_entries(list, {make_entry(label, party)});
         found = list->count() - 1;
     }
     list->setCurrentIndex(found);

@@ -5,12 +5,18 @@
 #include "finance/bank/bank_transactions.h"
 #include "foundation/json_access.h"
 #include "sales/store/sales_repository.h"
+#include "ui/finance/payments/feed/import_texts.h"
+#include "ui/finance/payments/feed/statement_import.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/look/qt_text.h"
 
+#include <QDialogButtonBox>
+#include <QFileDialog>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTabBar>
 #include <QTimer>
@@ -95,6 +101,33 @@ TEST_F(Finance, AJumpFindsItsInvoiceEachTime)
     EXPECT_EQ(items.shown_count(), 0);
     finance_.open({.view = FinanceView::open_items, .invoice_id = "RE-2"});
     EXPECT_TRUE(selects(items, "RE-2"));
+}
+
+TEST_F(Finance, AStatementGoesIntoTheDatabaseThatIsOpenWhenItsFileIsChosen)
+{
+    QApplication::setAttribute(Qt::AA_DontUseNativeDialogs);
+    const auto file = data_.scratch() / "konto.csv";
+    orvedo::test::write_text(file, sample_statement_csv());
+    const auto writable = window_.repositories().repo();
+    const auto account = finance::BankImports(*writable).upsert_bank_profile({{"profile_name", "Giro"}});
+    const auto import = [&](std::shared_ptr<database::SQLiteStore> open_by_then) {
+        window_.repositories().rebind(std::make_shared<database::SQLiteStore>(
+                                          writable->db_path(), database::StoreOptions{.read_only = true}),
+            nullptr);
+        QTimer::singleShot(50, &window_, [&] {
+            auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            window_.repositories().rebind(std::move(open_by_then), nullptr);
+            dialog->findChild<QLineEdit*>("fileNameEdit")->setText(to_qt(file));
+            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
+        });
+        return import_statement(window_, account, finance::StatementFormat::csv, &window_);
+    };
+    answer("message_ok", "andere Datenbank");
+    EXPECT_FALSE(import(std::make_shared<database::SQLiteStore>(data_.scratch() / "other.db")));
+    answer("message_ok", "importiert");
+    EXPECT_TRUE(import(writable));
+    EXPECT_FALSE(finance::BankTransactions(*writable).list_bank_transactions().empty());
 }
 
 TEST_F(Finance, AClickOfTheUserDropsTheFilterOfAJump)

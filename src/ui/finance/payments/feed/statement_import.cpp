@@ -65,8 +65,8 @@ bool import_statement(AppContext& app, long long account, StatementFormat format
 {
     if (!app.ensure_shared_db_write_allowed(QString("Kontoauszug importieren"), parent))
         return false;
-    const auto store = app.repositories().repo();
-    if (!store || account == 0) {
+    const auto shown = app.repositories().repo();
+    if (!shown || account == 0) {
         notify_error("Fehler", "Kein Bankprofil ausgewählt.", parent);
         return false;
     }
@@ -74,6 +74,14 @@ bool import_statement(AppContext& app, long long account, StatementFormat format
     const auto chosen = QFileDialog::getOpenFileName(parent, title, {}, filter);
     if (chosen.isEmpty())
         return false;
+    // Bound anew meanwhile, it may be another database, in which the account has another number.
+    const auto store = app.repositories().repo();
+    if (!store || store->db_path() != shown->db_path()) {
+        notify_warning("Import nicht möglich",
+            "Inzwischen ist eine andere Datenbank geöffnet. Bitte wählen Sie das Bankprofil noch einmal.",
+            parent);
+        return false;
+    }
 
     finance::ImportResult result;
     const auto import = [&](finance::LikelyDuplicates likely_duplicates) {
