@@ -7,8 +7,9 @@
 #include "foundation/json_access.h"
 #include "foundation/letters.h"
 #include "foundation/numbers.h"
-#include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
+#include "pdf/letter/default_texts.h"
+#include "pdf/letter/payment_context.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/invoice_calculator.h"
 #include "sales/document/invoice_kind.h"
@@ -30,20 +31,20 @@ namespace {
 
 constexpr const char* MAIL_SCHEME = "EM";
 
-const DocTexts& letter_texts()
+// The words of the letter, in its language: letter and e-invoice say the same.
+const pdf::LetterLanguage& letter_language(const Json& document)
 {
-    static const DocTexts texts("de");
-    return texts;
+    static const pdf::LetterLanguage german("de");
+    static const pdf::LetterLanguage english("en");
+    return to_lower(pdf::written_language(document)) == english.code() ? english : german;
 }
 
-// In which language that text of the catalogue stands here; null for words of the user's own.
-const DocTexts* catalogue_of(const std::string& text, std::string_view key)
+// What the user has written there; nothing for a default text, which gives way to the one that fits.
+std::string own_text(const Json& document, std::string_view path, std::string_view usual)
 {
-    static const DocTexts english("en");
-    for (const auto* texts : {&letter_texts(), &english})
-        if (text == texts->t(key))
-            return texts;
-    return nullptr;
+    static const pdf::DefaultTexts defaults;
+    auto text = trimmed_at(document, path);
+    return defaults.has(usual, text) ? std::string() : text;
 }
 
 // --- parties
@@ -188,33 +189,32 @@ std::string agreed_terms(const Json& document)
     return typed.empty() && !sales::is_plain_transfer(method) ? method : typed;
 }
 
-// The letter's own words: whoever pays by the one must not pay again by the other.
+// Whoever pays by the letter must not pay again by the e-invoice.
 std::string payment_terms(const Json& document, const std::string& due_date)
 {
-    const auto& texts = letter_texts();
+    const auto& letter = letter_language(document);
     const auto sentence = [&](std::string_view key) {
-        auto text = texts.t(key);
+        auto text = letter.t(key);
         return text.ends_with(':') ? text.substr(0, text.size() - 1) + "." : text;
     };
     if (const auto reason = sales::nothing_to_pay(document); !reason.empty()) {
         const auto kind = sales::resolve_invoice_kind(document);
-        const auto date = parse_date(due_date);
-        const auto own = replace_all(
-            trimmed_at(document, "texts.payment_text"), "{due}", date ? to_german(*date) : std::string());
         const bool is_credit = kind.is_credit_note && kind.variant != "CANCELLATION_INVOICE";
-        return is_credit && !own.empty() && !catalogue_of(own, "PAYMENT_DEFAULT") ? own : sentence(reason);
+        const auto own = is_credit ? own_text(document, "texts.payment_text", "PAYMENT_DEFAULT") : "";
+        return own.empty() ? sentence(reason) : pdf::fill_payment_text(own, letter.date(due_date));
     }
     const auto way = sales::payment_way(sales::document_payment_means(document));
     const bool is_debited = way == sales::PaymentWay::direct_debit;
     if (const auto terms = agreed_terms(document); !terms.empty() && !is_debited)
         return with_discount_lines(terms);
-    if (const auto date = parse_date(due_date))
-        return fmt::format("{} {}", texts.t(is_debited ? "LABEL_DEBIT_DATE" : "LABEL_DUE"), to_german(*date));
+    if (parse_date(due_date))
+        return fmt::format(
+            "{} {}", letter.t(is_debited ? "LABEL_DEBIT_DATE" : "LABEL_DUE"), letter.date(due_date));
     if (is_debited)
         return sentence("PAYMENT_DEBIT");
     if (const auto days = trimmed_at(document, "terms.payment.days"); !days.empty())
-        return fmt::format("{}: {}", texts.t("LABEL_TERMS_DAYS"),
-            parse_integer(days) ? replace_all(texts.t("TERMS_DAYS"), "{days}", days) : days);
+        return fmt::format("{}: {}", letter.t("LABEL_TERMS_DAYS"),
+            parse_integer(days) ? replace_all(letter.t("TERMS_DAYS"), "{days}", days) : days);
     return way == sales::PaymentWay::transfer ? std::string() : sentence("PAYMENT_OTHER");
 }
 
@@ -435,26 +435,23 @@ Line map_line(const Json& entry, size_t position, const Json& document)
 
 // --- sums
 
-// What the letter says about the exemption. A default sentence gives way to the one that fits this invoice.
+// What the letter says about the exemption.
 std::string exemption_note(const Json& document, const std::string& category)
 {
-    const auto note_or = [&](const char* path, std::string_view hint, std::string_view usual = {}) {
-        const auto note = trimmed_at(document, path);
-        const auto* texts = note.empty() ? &letter_texts() : catalogue_of(note, usual);
-        return texts ? texts->t(hint) : note;
+    const auto& letter = letter_language(document);
+    const auto note_or = [&](const char* path, std::string_view usual, std::string_view hint) {
+        return text_or(own_text(document, path, usual), letter.t(hint));
     };
     if (sales::recipient_owes_tax(category))
-        return note_or("texts.reverse_charge_note",
-            sales::reverse_charge_hint(text_at(document, "buyer.country_code")),
-            "HINT_REVERSE_CHARGE_DEFAULT");
-    if (category == "G")
-        return note_or("texts.export_note", "HINT_EXPORT_DEFAULT");
-    if (category == "K")
-        return note_or("texts.export_note", "HINT_INTRA_COMMUNITY", "HINT_EXPORT_DEFAULT");
+        return note_or("texts.reverse_charge_note", "HINT_REVERSE_CHARGE_DEFAULT",
+            sales::reverse_charge_hint(text_at(document, "buyer.country_code")));
+    if (category == "G" || category == "K")
+        return note_or("texts.export_note", "HINT_EXPORT_DEFAULT",
+            category == "G" ? "HINT_EXPORT_DEFAULT" : "HINT_INTRA_COMMUNITY");
     if (category == "E"
         && (sales::is_small_business(document) || flag_at(document, "texts.small_business_note")))
-        return note_or("texts.small_business_note", "HINT_SMALL_BUSINESS");
-    return category == "O" ? "Nicht steuerbar" : "Steuerfrei";
+        return note_or("texts.small_business_note", "HINT_SMALL_BUSINESS", "HINT_SMALL_BUSINESS");
+    return letter.t(category == "O" ? "HINT_NOT_TAXABLE" : "HINT_EXEMPT");
 }
 
 std::string exemption_code(const std::string& category)

@@ -295,8 +295,11 @@ PackSummary write_pack(const fs::path& root, const fs::path& target, const std::
                     {"source_zip_sha256", publication["source_zip_sha256"]},
                     {"source_directory_name", from_path(root.filename())}, {"files", files}}}}));
     pack.write();
-    return {target, package.profiles().size(), package.payload().size(), source_version,
-        text_at(publication, "display_label")};
+    return {.pack_file = target,
+        .profile_count = package.profiles().size(),
+        .payload_file_count = package.payload().size(),
+        .source_version = source_version,
+        .source_display_label = text_at(publication, "display_label")};
 }
 
 PackSummary build(const fs::path& zip, const fs::path& target, const std::string& pack_version,
@@ -318,8 +321,10 @@ PackSummary build(const fs::path& zip, const fs::path& target, const std::string
         if (const auto parts = split(name, "/");
             !fs::is_directory(root / "Schema") && parts.size() > 2 && parts[1] == "Schema")
             root /= to_path(parts[0]);
-    return write_pack(
+    auto summary = write_pack(
         root, target, pack_version, source_version_label(source_version, publication), publication);
+    summary.zip_file_count = files_below(work.path()).size();
+    return summary;
 }
 
 }
@@ -335,7 +340,8 @@ PackSummary build_from_infopaket_zip(const fs::path& infopaket_zip, const fs::pa
             platform::absolute_path(out_profilepack_zip), pack_version, source_version);
         record_pack_event("zugferd_infopaket_import.completed",
             {{"zip_file", name}, {"pack_file", from_path(summary.pack_file.filename())},
-                {"profile_count", summary.profile_count}, {"source_version", summary.source_version}});
+                {"profile_count", summary.profile_count}, {"source_version", summary.source_version},
+                {"zip_file_count", summary.zip_file_count}});
         return summary;
     } catch (const PackError& error) {
         record_pack_event(

@@ -8,6 +8,7 @@ struct PackSummary {
     std::filesystem::path pack_file;
     size_t profile_count = 0;
     size_t payload_file_count = 0;
+    size_t zip_file_count = 0; // in the information package
     std::string source_version;
     std::string source_display_label;
 };

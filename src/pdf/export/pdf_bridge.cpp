@@ -135,7 +135,7 @@ PdfExportResult produce(const Production& job)
         if (const auto finish = postprocess_and_validate_pdfa(document.path(), job.pdf_variant); !finish.ok)
             return {false, pdfa_failure(finish.details)};
     if (job.cancelled())
-        return {.message = "Export vom User abgebrochen", .user_knows = true};
+        return {};
     document.commit();
     for (auto& name : export_separate_attachments(attachments, job.output))
         missing.push_back(std::move(name));
@@ -208,6 +208,8 @@ PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const 
             LOG.error("PDF-Generierung fehlgeschlagen: {}", error.what());
             result = {false, fmt::format("Fehler: {}", error.what())};
         }
+        if (!result.ok && cancelled()) // nobody wants to hear what went wrong
+            result = {.message = "Export vom User abgebrochen", .user_knows = true};
     };
     if (environment_.run_long)
         environment_.run_long(work);

@@ -67,6 +67,12 @@ std::string without_trailing_zeros(std::string digits, int least_decimals)
 
 }
 
+std::string written_language(const Json& document)
+{
+    return text_or(
+        first_text(document, {"settings.pdf_lang", "doc.language", "settings.default_lang"}), "de");
+}
+
 std::string LetterLanguage::date(const std::string& text) const
 {
     const auto typed = sales::typed_date(text);

@@ -37,6 +37,9 @@ private:
     DocTexts texts_;
 };
 
+// The language that a document names for its letter; German without one.
+std::string written_language(const Json& document);
+
 // An amount of a document; 0 where it has none. Throws sales::MalformedSnapshot, which names the field, for a
 // text that is no number: a letter must not say 0 for it.
 Decimal decimal_at(const Json& record, std::string_view path);

@@ -25,12 +25,10 @@ Decimal due_amount(const LetterSource& source)
                                               : sales::settle(source.document).amount_due().rounded();
 }
 
-// An invoice that is paid already, whatever was written before that was known.
+// Nothing is owed on the invoice, whatever was written before that was known.
 bool is_settled(const LetterSource& source)
 {
-    const auto settlement = sales::settle(source.document);
-    return !source.credits() && !settlement.prepayments.empty()
-        && !sales::nothing_to_pay(source.document).empty();
+    return !source.credits() && !sales::nothing_to_pay(source.document).empty();
 }
 
 // The sentence that the user has written. A default one gives way: it may be in another language, and it asks

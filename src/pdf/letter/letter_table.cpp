@@ -20,14 +20,18 @@ std::string_view reverse_charge_hint(const Json& document)
     return sales::reverse_charge_hint(text_at(document, "buyer.country_code"));
 }
 
-// VAT categories without tax that explain themselves.
+// Why a VAT category has no tax, where nobody has said it.
 std::string_view exemption_hint(std::string_view category, const Json& document)
 {
     if (sales::recipient_owes_tax(category))
         return reverse_charge_hint(document);
     if (category == "G")
         return "HINT_EXPORT_DEFAULT";
-    return category == "K" ? "HINT_INTRA_COMMUNITY" : "";
+    if (category == "K")
+        return "HINT_INTRA_COMMUNITY";
+    if (category == "E")
+        return "HINT_EXEMPT";
+    return category == "O" ? "HINT_NOT_TAXABLE" : "";
 }
 
 struct TaxGroup {
@@ -389,6 +393,8 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
         add(source.t("HINT_SMALL_BUSINESS"));
     // What was typed for the whole invoice explains all of its category.
     const auto is_explained = [&](std::string_view category) {
+        if (category == "E" && (is_small_business(source) || !small_business.empty()))
+            return true;
         return sales::recipient_owes_tax(category) ? !reverse_charge.empty()
                                                    : !exported.empty() && (category == "G" || !names_exports);
     };

@@ -135,10 +135,8 @@ std::string table_columns(double text_width, double size)
             css += rule(table + ' ' + column.name, {{"width", (wide ? column.wide : column.width) * scale}});
         css += rule(table + ".with-vat .price", {{"width", (wide ? 24 : 18) * scale}})
             + rule(table + ".with-vat .vat", {{"width", 12 * scale}});
-        const std::string totals = wide ? ".wide .totals" : ".totals";
-        css += rule(totals,
+        css += rule(wide ? ".wide .totals" : ".totals",
                    {{"width", TOTALS_WIDTH * scale}, {"margin-left", text_width - TOTALS_WIDTH * scale}})
-            + rule(totals + " .amount", {{"width", (wide ? 30 : 23) * scale}})
             + rule(wide ? ".wide .notes" : ".notes", {{"width", text_width - (TOTALS_WIDTH + 12) * scale}});
     }
     return css + ".claims .claim,.claims .when,.claims .due{width:auto}";

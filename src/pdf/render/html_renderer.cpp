@@ -40,10 +40,9 @@ std::string language_of(const Json& context, const DocumentKind& kind, const std
     if (!asked.empty())
         return asked;
     // An order confirmation follows the language of its order.
-    const auto language = kind.letter == LetterKind::order_confirmation
-        ? first_text(context, {"doc.language", "settings.default_lang"})
-        : first_text(context, {"settings.pdf_lang", "doc.language", "settings.default_lang"});
-    return language.empty() ? "de" : language;
+    return kind.letter == LetterKind::order_confirmation
+        ? text_or(first_text(context, {"doc.language", "settings.default_lang"}), "de")
+        : written_language(context);
 }
 
 std::string theme_file(const std::string& theme)

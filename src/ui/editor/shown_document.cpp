@@ -162,6 +162,7 @@ void ShownDocument::change_form(const std::function<void(sales::EditorForm&)>& c
 void ShownDocument::replace_form(sales::EditorForm form)
 {
     record() = std::move(form);
+    other_payment_text_.clear();
     mark_dirty();
     show_anew();
 }
@@ -182,7 +183,6 @@ void ShownDocument::mark_dirty()
 void ShownDocument::show_anew()
 {
     text_place_ = pdf::text_place(record());
-    other_payment_text_.clear();
     fit_default_texts();
     show_change();
 }
@@ -265,6 +265,7 @@ void ShownDocument::named_invoice_changed()
 sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, bool with_defaults)
 {
     page_->forget_typed_customer();
+    other_payment_text_.clear();
     document_.forget_stored_version();
     const auto choices = with_defaults ? default_choices(app_) : DefaultChoices();
     auto form = sales::new_form(doc_type, choices.payment, choices.due_days);
@@ -303,6 +304,7 @@ void ShownDocument::show(sales::EditorForm form, const sales::PartyForms& partie
 {
     const bool other_presets = form.current_doc_type != record().current_doc_type;
     page_->forget_typed_customer();
+    other_payment_text_.clear();
     document_.open(std::move(form), app_.repositories().sales_repo().get());
     set_parties(parties, ChangedBy::program);
     show_anew();

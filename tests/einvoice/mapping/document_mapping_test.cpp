@@ -76,8 +76,10 @@ TEST(DocumentMapping, NamesTheDatesAndTheLawThatTheLetterNames)
     form.service_date = "2026-02-02";
     form.del_date = "2026-02-04";
     form.positions = {test::position("Gestaltung", 8, 90, 0, "AE")};
-    form.text_reversecharge = DocTexts("en").t("HINT_REVERSE_CHARGE_DEFAULT");
+    form.text_reversecharge = DocTexts("de").t("HINT_REVERSE_CHARGE_DEFAULT");
+    form.language = "en";
     const auto invoice = map_document(test::snapshot_of(form, parties));
+    EXPECT_EQ(invoice.payment_terms, "Due by 16\u00a0March\u00a02026");
     EXPECT_EQ(invoice.period_start, "2026-02-02");
     EXPECT_EQ(invoice.delivery.date, "2026-02-04");
     EXPECT_EQ(invoice.vat_rows.at(0).exemption_reason, DocTexts("en").t("HINT_REVERSE_CHARGE_EU"));

@@ -5,6 +5,7 @@
 #include "foundation/files/archive.h"
 #include "foundation/files/zip_writer.h"
 #include "foundation/json_access.h"
+#include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "support/app_data.h"
 
@@ -72,6 +73,8 @@ TEST_F(PackTest, APackIsInstalledOnceAndUsedOnlyUnchanged)
 {
     make_small_package();
     const auto zip = build();
+    EXPECT_NE(test::read_text(get_logs_root() / "safe_engine_runs.jsonl").find(R"("zip_file_count": 5)"),
+        std::string::npos);
     ZugferdPackManager packs;
     EXPECT_EQ(code_of([&] { packs.require_active_pack(); }), "no_active_pack");
     EXPECT_EQ(code_of([&] { packs.resolve_active_payload_root(); }), "no_active_zugferd_pack");

@@ -187,10 +187,13 @@ TEST_F(PdfBridge, WhoeverStopsItKeepsTheEarlierFile)
     test::write_text(output_, "the good one");
     PdfExportEnvironment environment{&prompt_};
     environment.run_long = [](const PdfExportEnvironment::Work& work) { work([] { return true; }); };
-    const auto result = PDFGeneratorBridge(environment).generate_pdf_from_editor(document_, output_);
-    EXPECT_FALSE(result.ok);
-    EXPECT_TRUE(result.user_knows);
-    EXPECT_EQ(test::read_text(output_), "the good one");
+    for (const auto* amount : {"1", "no number"}) {
+        set_path(document_, "amounts.total_gross", amount);
+        const auto result = PDFGeneratorBridge(environment).generate_pdf_from_editor(document_, output_);
+        EXPECT_FALSE(result.ok);
+        EXPECT_TRUE(result.user_knows) << "also where it would have failed";
+        EXPECT_EQ(test::read_text(output_), "the good one");
+    }
 }
 
 TEST_F(PdfBridge, NamesTheFileAfterTheDocument)

@@ -3,7 +3,6 @@
 #include "foundation/text.h"
 #include "support/app_data.h"
 
-#include <chrono>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <map>
@@ -122,15 +121,15 @@ TEST_F(EmbeddedFiles, AnEndlessRepairEndsWhenCancelled)
     for (int line = 0; line < 500'000; ++line)
         text += "%\n";
     test::write_text(path_, text);
-    const auto start = std::chrono::steady_clock::now();
-    const auto seconds = [&] { return (std::chrono::steady_clock::now() - start) / std::chrono::seconds(1); };
+    constexpr int PATIENT_ANSWERS = 1000; // the repair has begun by then
+    int questions = 0;
     try {
-        read_embedded_invoice(path_, [&] { return seconds() >= 1; });
+        read_embedded_invoice(path_, [&] { return ++questions > PATIENT_ANSWERS; });
         ADD_FAILURE();
     } catch (const UnreadablePdf& error) {
         EXPECT_EQ(error.reason, Reason::cancelled);
     }
-    EXPECT_LT(seconds(), 3);
+    EXPECT_LE(questions, PATIENT_ANSWERS + 2) << "it goes on reading";
 }
 
 TEST_F(EmbeddedFiles, TheOfficialSamplesGiveTheirInvoices)

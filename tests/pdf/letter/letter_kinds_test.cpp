@@ -162,6 +162,10 @@ TEST_F(LetterKinds, AnInvoiceThatIsPaidAlreadyAsksForNothing)
     EXPECT_EQ(lead(), "Bitte zahlen Sie bis 31.03.2026.");
     sample.form.prepay_rows.push_back(sample.form.prepay_rows[0]);
     EXPECT_EQ(lead(), "Den Betrag schreiben wir Ihnen gut.");
+    sample.form.prepay_rows.clear();
+    for (auto& row : sample.form.positions) // a correction by the difference
+        row.quantity = -row.quantity;
+    EXPECT_EQ(lead(), "Den Betrag schreiben wir Ihnen gut.");
     auto credit = credit_with_account();
     credit.form.text_payment = "Wir verrechnen den Betrag.";
     EXPECT_EQ(letter_of(credit.document())["payment"]["lead"][0], "Wir verrechnen den Betrag.");
@@ -251,6 +255,16 @@ TEST_F(LetterKinds, OnePositionsReasonSpeaksForItAlone)
     sample.form.positions[0].exempt_reason = "Steuerfrei nach § 4 Nr. 21 UStG";
     const auto notes = letter_of(sample.document())["tax_notes"];
     EXPECT_THAT(notes, ElementsAre("Steuerfrei nach § 4 Nr. 21 UStG", HasSubstr("§\u00a013b UStG")));
+}
+
+TEST_F(LetterKinds, AnExemptSurchargeIsExplainedToo)
+{
+    auto sample = print_shop();
+    sample.form.charges
+        = {{{"reason", "Versicherung"}, {"amount", 50}, {"tax_rate", 0}, {"tax_category_code", "E"}}};
+    EXPECT_THAT(letter_of(sample.document())["tax_notes"], ElementsAre("Steuerfreie Leistung"));
+    EXPECT_THAT(
+        letter_of(small_business().document())["tax_notes"], ElementsAre(HasSubstr("§\u00a019 UStG")));
 }
 
 TEST_F(LetterKinds, TheInternalNoteStaysInTheHouse)

@@ -541,6 +541,8 @@ TEST_F(DocumentEditorTest, ACreditNoteDoesNotAskForThePaymentOfTheInvoiceThatItW
     child<QPlainTextEdit>(editor_, "text_payment")->setPlainText("Wir verrechnen den Betrag.");
     EXPECT_EQ(choose("DOWN_PAYMENT")->toPlainText(), "Bitte zahlen Sie sofort.");
     EXPECT_EQ(choose("CREDIT_NOTE")->toPlainText(), "Wir verrechnen den Betrag.");
+    ASSERT_TRUE(editor_.save());
+    EXPECT_EQ(choose("STANDARD")->toPlainText(), "Bitte zahlen Sie sofort.") << "saving takes nothing away";
 }
 
 TEST_F(DocumentEditorTest, ATickPutsItsSentenceIntoTheLetterAndTakesItOutAgain)
