@@ -6,6 +6,7 @@
 #include "foundation/paths.h"
 #include "foundation/settings/doc_texts.h"
 #include "foundation/settings/named_settings.h"
+#include "foundation/settings/ui_texts.h"
 #include "platform/open_document.h"
 #include "ui/contracts/dispatcher.h"
 #include "ui/contracts/document_editor_access.h"
@@ -519,7 +520,9 @@ void App::set_pdf_language(const QString& language)
 
 void App::change_pdf_language()
 {
-    load_locale(from_qt(pdf_language())); // the letter's; the window stays German
+    const auto language = from_qt(pdf_language());
+    load_locale(language);
+    ui_texts::set_ui_language(language);
     if (auto* editor = document_editor())
         editor->reload_default_texts();
 }
