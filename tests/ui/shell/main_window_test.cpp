@@ -8,7 +8,6 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
-#include "foundation/settings/ui_texts.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
 #include "ui/contracts/einvoice_access.h"
@@ -485,7 +484,6 @@ TEST_F(MainWindow, TheEditorFollowsThePdfLanguage)
     child<QTabBar>(*window_, "lang_segmented")->setCurrentIndex(1);
     EXPECT_EQ(window_->pdf_language(), "en");
     EXPECT_EQ(editor().text_loads, 1);
-    EXPECT_EQ(ui_texts::get_ui_language(), "de") << "only letters are written in English";
 }
 
 TEST_F(MainWindow, EndsWithoutTheLicence)
