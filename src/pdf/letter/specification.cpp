@@ -1,5 +1,6 @@
 #include "pdf/letter/specification.h"
 
+#include "foundation/files/file_copy.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -18,6 +19,14 @@ const Logger LOG("pdf_renderer");
 
 constexpr const char* FOLDER = "doc_assets";
 
+// From that folder on: those before it are of the workstation where the document was written.
+std::string kept_path(const Json& document)
+{
+    const auto path = replace_all(trimmed_at(document, "excel_spec.path"), "\\", "/");
+    const auto start = path.rfind(std::string(FOLDER) + "/");
+    return !flag_at(document, "excel_spec.has_spec") || start == path.npos ? "" : path.substr(start);
+}
+
 }
 
 std::filesystem::path specification_folder()
@@ -27,15 +36,27 @@ std::filesystem::path specification_folder()
 
 std::filesystem::path find_specification(const Json& document)
 {
-    const auto path = replace_all(trimmed_at(document, "excel_spec.path"), "\\", "/");
-    const auto start = path.rfind(std::string(FOLDER) + "/");
-    if (!flag_at(document, "excel_spec.has_spec") || start == path.npos)
+    const auto path = kept_path(document);
+    if (path.empty())
         return {};
-    // The folders before it are those of the workstation where the document was written.
     for (const auto& root : get_asset_roots())
-        if (auto file = resolve_inside(root, path.substr(start)); file && is_file(*file))
+        if (auto file = resolve_inside(root, path); file && is_file(*file))
             return *file;
     return {};
+}
+
+void share_specification(const Json& document)
+{
+    const auto file = find_specification(document);
+    if (file.empty())
+        return;
+    const auto target = resolve_inside(specification_folder().parent_path(), kept_path(document));
+    try {
+        if (target && !is_file(*target))
+            copy_file_atomic(file, *target);
+    } catch (const std::exception& error) { // the document counts more
+        LOG.warning("Das Bild der Spezifikation bleibt auf diesem PC: {}", error.what());
+    }
 }
 
 Json specification_page(const Json& document)

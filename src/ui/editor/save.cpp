@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "pdf/letter/specification.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
@@ -120,8 +121,10 @@ SnapshotSaveReceipt save_beside_window(
     ShownDocument& shown, SalesRepository& repository, Json& snapshot, const sales::SaveOptions& options)
 {
     SnapshotSaveReceipt receipt;
-    run_with_progress(shown.window(), "Das Dokument wird gespeichert …",
-        [&] { receipt = repository.save_document_snapshot(snapshot, options); });
+    run_with_progress(shown.window(), "Das Dokument wird gespeichert …", [&] {
+        receipt = repository.save_document_snapshot(snapshot, options);
+        pdf::share_specification(snapshot);
+    });
     return receipt;
 }
 

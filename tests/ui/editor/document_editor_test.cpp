@@ -5,8 +5,13 @@
 #include "database/schema_gate.h"
 #include "foundation/json_access.h"
 #include "foundation/legacy/core_files.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/settings/binding_context.h"
 #include "foundation/time.h"
 #include "parties/customers.h"
+#include "pdf/export/attachment_store.h"
+#include "pdf/letter/specification.h"
 #include "sales/form/preset_files.h"
 #include "sales/rules/draft.h"
 #include "sales/rules/numbering.h"
@@ -891,6 +896,26 @@ TEST_F(DocumentEditorTest, ACopyThatWasNeverStoredHasToBeSaved)
     EXPECT_FALSE(editor_.document().is_saved());
     answer({"message_cancel"}); // saving it is no silent update of the document with that number
     EXPECT_FALSE(editor_.save());
+}
+
+TEST_F(DocumentEditorTest, TheTeamGetsAPictureThatWasAddedWhileReading)
+{
+    BindingContext team{.artifacts_root = data_.scratch() / "share" / "artifacts", .read_only = true};
+    publish_active_context(team);
+    start_invoice("RE-1");
+    const auto picture = pdf::spec_image_path("Preisliste");
+    orvedo::test::write_text(picture, "Bild");
+    editor_.document().change_form([&](sales::EditorForm& form) {
+        form.has_excel_spec = true;
+        form.excel_spec_path = from_path(picture);
+    });
+    team.read_only = false;
+    publish_active_context(team);
+    ASSERT_TRUE(editor_.save());
+
+    std::filesystem::remove(picture); // on a colleague's PC it never was
+    EXPECT_FALSE(pdf::find_specification(*repository_->load_document("INVOICE", "RE-1")).empty());
+    publish_active_context({});
 }
 
 TEST_F(DocumentEditorTest, AnInvoiceIsHandedOverToTheEInvoiceForm)
