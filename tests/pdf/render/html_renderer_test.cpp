@@ -4,6 +4,8 @@
 #include "foundation/json_file.h"
 #include "pdf/export/render_job.h"
 #include "pdf/letter/render_context.h"
+#include "pdf/letter/render_snapshot.h"
+#include "pdf/letter/sample_letters.h"
 #include "platform/process.h"
 #include "support/app_data.h"
 #include "support/sample_documents.h"
@@ -53,6 +55,15 @@ TEST_F(HtmlRenderer, PrintsEveryKindOfLetter)
         ASSERT_TRUE(render_pdf_from_snapshot(document, output_)) << type;
         EXPECT_THAT(text_of(output_), HasSubstr(title));
     }
+}
+
+TEST_F(HtmlRenderer, WideFiguresLeaveTheTotalsWordsTheirRoom)
+{
+    auto sample = print_shop();
+    sample.form.positions[0].quantity = 1234.567;
+    sample.form.positions[0].unit_price = 600;
+    ASSERT_TRUE(render_pdf_from_snapshot(prepare_for_rendering(sample.document(), "INVOICE"), output_));
+    EXPECT_THAT(text_of(output_), HasSubstr("USt auf 740.740,20")) << "on one line";
 }
 
 // The archive format forbids what a plain PDF may leave out.
