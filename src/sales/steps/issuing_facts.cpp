@@ -123,7 +123,7 @@ private:
     // A stored offer that was turned into an invoice keeps its number.
     std::string number_of_another_type() const
     {
-        const auto own = Numbering().get_template("invoice");
+        const auto own = shared_numbering().get_template("invoice");
         if (!own_.number.starts_with(own.substr(0, own.find('{'))))
             for (const auto* type : {DocumentType::OFFER, DocumentType::OC})
                 if (repository_.document_exists(type, own_.number))

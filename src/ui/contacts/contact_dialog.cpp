@@ -107,6 +107,7 @@ private:
         auto* save = make_button("save", "Speichern", Tone::normal, Emphasis::filled, Place::dialog);
         auto* cancel = make_button("cancel", "Abbrechen", Tone::quiet, Emphasis::soft, Place::dialog);
         save->setDefault(true);
+        save->setFocusPolicy(Qt::TabFocus); // a click finds the user still in his field
         connect(save, &QPushButton::clicked, this, guarded("contact.save", [this] { save_input(); }));
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         auto* foot = new QHBoxLayout;
@@ -124,7 +125,8 @@ private:
 
     void save_input()
     {
-        finish_typing(*this);
+        if (!finish_typing(*this))
+            return;
         if (trimmed(form_.number).empty() || trimmed(form_.name).empty()) {
             notify_warning(form_.warning_title, form_.missing_texts, this);
             return;

@@ -48,7 +48,7 @@ DocumentDataCard::DocumentDataCard(const FormContext& context) : Card("Dokument-
         add_date(column, row.field, row.action_name, QString::fromUtf8(row.action), row.from_document_date,
             row.days);
     connect(column->findChild<QLineEdit*>("doc_date"), &QLineEdit::editingFinished, this,
-        guarded("editor.number_of_day", [this] { renew_proposed_number(context_.document); }));
+        guarded("editor.number_of_day", [this] { renew_number_of_day(context_.document); }));
     column->add("Notiz:", make_field(context, {"", &Form::invoice_note, "Interne Notiz", "invoice_note"}));
     column->add("Verkäuferreferenz:", make_field(context, {"", &Form::reference, "", "reference"}));
 
@@ -98,7 +98,7 @@ void DocumentDataCard::set_date(std::string Form::*member, bool from_document_da
     const auto date = to_iso(add_days(*start, days));
     if (context_.form.*member != date)
         context_.document.change_form([&](Form& form) { form.*member = date; });
-    renew_proposed_number(context_.document);
+    renew_number_of_day(context_.document);
 }
 
 }

@@ -46,6 +46,7 @@ std::string find_free_number(ShownDocument& shown, const sales::SalesRepository&
 
 bool generate_number(ShownDocument& shown)
 {
+    shown.numbered_day = shown.form().doc_date;
     try {
         const auto repository = shown.app().repositories().sales_repo();
         if (!repository)
@@ -77,6 +78,12 @@ void renew_proposed_number(ShownDocument& shown)
     const auto frame = sales::shared_numbering().frame(numbering_context(shown));
     if (!form.doc_number.starts_with(frame.before) || !form.doc_number.ends_with(frame.after))
         generate_number(shown);
+}
+
+void renew_number_of_day(ShownDocument& shown)
+{
+    if (shown.form().doc_date != shown.numbered_day)
+        renew_proposed_number(shown);
 }
 
 }

@@ -10,5 +10,7 @@ bool generate_number(ShownDocument& shown);
 // A number that was proposed for another customer or year, and under which nothing is stored, gives way to
 // the right one.
 void renew_proposed_number(ShownDocument& shown);
+// The same once a date was left, unless the document still has the day for which the number was proposed.
+void renew_number_of_day(ShownDocument& shown);
 
 }

@@ -2,7 +2,9 @@
 
 #include "database/connection.h"
 #include "foundation/json_access.h"
+#include "foundation/paths.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/rules/numbering.h"
 #include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
@@ -124,6 +126,16 @@ TEST_F(ChangeStatusTest, AsksBeforeAnInvoiceTakesTheNumberOfAnOffer)
     EXPECT_THAT(question(save("AN-1", "DRAFT")), HasSubstr("So heißt schon: Angebot AN-1."));
     for (const auto* number : {"RE-1", "AN-2"}) // one may count both in one row
         EXPECT_THAT(question(save(number, "DRAFT")), StartsWith("„Final“ lässt sich")) << number;
+}
+
+// The next number would else follow the default template without a word.
+TEST_F(ChangeStatusTest, DamagedNumberTemplatesAreStillToldAfterTheQuestion)
+{
+    reset_numbering_cache();
+    test::write_text(get_data_dir() / "numbering_config.json", "{");
+    question(save("RE-1", "DRAFT"));
+    EXPECT_TRUE(shared_numbering().defaults_apply());
+    reset_numbering_cache();
 }
 
 TEST_F(ChangeStatusTest, AsksWithoutTouchingASharedDatabase)

@@ -151,7 +151,17 @@ TEST_F(Contacts, AnUnknownCountryIsNotStored)
             country->setText(typed);
             emit country->editingFinished();
         }
-        child<QPushButton>(dialog, "save")->click();
+        // The first click finds another one typed: the dialog stays, and says so.
+        EXPECT_TRUE(QTest::qWaitFor([&] {
+            dialog.activateWindow();
+            return dialog.isActiveWindow();
+        }));
+        country->setFocus();
+        country->setText("Atlantis");
+        auto* save = child<QPushButton>(dialog, "save");
+        QTest::mouseClick(save, Qt::LeftButton);
+        EXPECT_TRUE(dialog.isVisible());
+        QTest::mouseClick(save, Qt::LeftButton);
     }});
     list().on_double_click({});
     EXPECT_EQ(parties::Customers(store()).find_customer("K1")->country, "AT");

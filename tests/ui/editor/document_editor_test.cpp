@@ -33,6 +33,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QTest>
 #include <QTimer>
 #include <future>
 
@@ -339,6 +340,28 @@ TEST_F(DocumentEditorTest, ATemplateWithoutACounterNamesTheNumberThatIsTaken)
     EXPECT_TRUE(messages_.join("").contains("Die generierte Nummer 'FEST' existiert bereits."));
     EXPECT_TRUE(editor_.document().form().doc_number.starts_with("RE-"))
         << editor_.document().form().doc_number;
+
+    // Only another day asks for another number, and once.
+    int questions = 0;
+    QTimer prompts;
+    QObject::connect(&prompts, &QTimer::timeout, [&] {
+        if (auto* message = QApplication::activeModalWidget()) {
+            ++questions;
+            child<QAbstractButton>(*message, "message_ok")->click();
+        }
+    });
+    prompts.start(10);
+    click("due_in_14_days");
+    auto* day = child<QLineEdit>(editor_, "doc_date");
+    editor_.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&editor_));
+    day->setFocus();
+    child(editor_, "service_date")->setFocus();
+    EXPECT_EQ(questions, 0);
+    day->setFocus();
+    day->selectAll();
+    QTest::keyClicks(day, "31.12.2024\r");
+    EXPECT_EQ(questions, 1);
     sales::reset_numbering_cache();
 }
 

@@ -139,14 +139,19 @@ void CodeBox::focusInEvent(QFocusEvent* event)
     is_clicked_into_ = event->reason() == Qt::MouseFocusReason;
 }
 
-// What the list lacks does not confirm the dialog around it: another word may follow at once.
 void CodeBox::keyPressEvent(QKeyEvent* event)
 {
     const bool is_enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (!is_enter || settle())
+    if (!is_enter || confirm())
         QComboBox::keyPressEvent(event);
-    else
+}
+
+bool CodeBox::confirm()
+{
+    const bool is_taken = settle();
+    if (!is_taken)
         lineEdit()->selectAll();
+    return is_taken;
 }
 
 bool CodeBox::eventFilter(QObject* watched, QEvent* event)

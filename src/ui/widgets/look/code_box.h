@@ -26,6 +26,8 @@ public:
     const std::string& code() const { return code_; }
     void show_code(const std::string& code);
     bool is_listed() const { return code_.empty() || list_.code_of(code_).has_value(); }
+    // Before the dialog around it closes. False when the list lacks what was typed: another word may follow.
+    bool confirm();
 
 signals:
     // By the user.

@@ -97,16 +97,19 @@ QString selected_entry(const QComboBox* box)
     return data.isValid() && !typed ? data.toString() : box->currentText();
 }
 
-void finish_typing(const QWidget& form)
+bool finish_typing(const QWidget& form)
 {
     auto* field = QApplication::focusWidget();
     if (!field || !form.isAncestorOf(field))
-        return;
+        return true;
     // While proposals are shown the field does not notice that it is left.
     if (auto* proposals = QApplication::activePopupWidget(); proposals && proposals->focusProxy() == field)
         proposals->hide();
+    if (auto* box = qobject_cast<CodeBox*>(field); box && !box->confirm())
+        return false;
     field->clearFocus();
     field->setFocus();
+    return true;
 }
 
 }

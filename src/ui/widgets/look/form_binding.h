@@ -49,7 +49,8 @@ private:
 void select_entry(QComboBox* box, const QString& value);
 QString selected_entry(const QComboBox* box);
 
-// The field of the form that the user is still in counts as if he had left it.
-void finish_typing(const QWidget& form);
+// The field of the form that the user is still in counts as if he had left it. False when it refused what he
+// typed: a dialog then stays open, with the field's own words.
+bool finish_typing(const QWidget& form);
 
 }

@@ -259,6 +259,7 @@ QLayout* RabatteZuschlaegeDialog::build_end_buttons()
     auto* cancel
         = make_button("cancel", QStringLiteral("✗ Abbrechen"), Tone::quiet, Emphasis::soft, Place::bar);
     ok->setDefault(true);
+    ok->setFocusPolicy(Qt::TabFocus); // a click finds the user still in his field
     connect(ok, &QPushButton::clicked, this, guarded("adjustments.ok", [this] { take_over(); }));
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     auto* row = make_row();
@@ -286,6 +287,8 @@ AdjustmentCard* RabatteZuschlaegeDialog::add_entry(const AdjustmentEntry& entry)
 
 void RabatteZuschlaegeDialog::take_over()
 {
+    if (!finish_typing(*this))
+        return;
     Adjustments result;
     bool faulty = false;
     bool incomplete = false;
