@@ -40,10 +40,12 @@ struct WorkerQueue::State {
             changed.wait(lock, [&] { return stop || !jobs.empty(); });
             if (stop)
                 break;
-            const auto job = std::move(jobs.front());
-            jobs.pop_front();
-            lock.unlock();
-            run(job);
+            {
+                const auto job = std::move(jobs.front());
+                jobs.pop_front();
+                lock.unlock();
+                run(job);
+            } // it may own a long list: who adds the next job does not wait until that is destroyed
             lock.lock();
         }
         running = false;

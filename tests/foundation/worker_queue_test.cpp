@@ -63,6 +63,24 @@ TEST(WorkerQueue, RunsJobsInOrderAndAnswersOnTheLoop)
     EXPECT_THAT(events, testing::ElementsAre("42", "gesperrt", "fertig"));
 }
 
+// A job may own 100,000 rows.
+TEST(WorkerQueue, TakesTheNextJobWhileTheLastOneIsDestroyed)
+{
+    std::promise<void> begun;
+    std::promise<void> next_is_in;
+    bool waited_in_vain = false;
+    WorkerQueue queue;
+    queue.submit([owned = std::shared_ptr<void>(nullptr, [&](void*) {
+        begun.set_value();
+        waited_in_vain = next_is_in.get_future().wait_for(5s) != std::future_status::ready;
+    })] {});
+    begun.get_future().wait();
+    queue.submit([] {});
+    next_is_in.set_value();
+    wait_until_done(queue);
+    EXPECT_FALSE(waited_in_vain);
+}
+
 TEST(WorkerQueue, DoesNotWaitForeverForTheLastJob)
 {
     Loop loop;
