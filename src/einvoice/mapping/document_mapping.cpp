@@ -13,14 +13,14 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/invoice_calculator.h"
 #include "sales/document/invoice_kind.h"
-#include "sales/document/payment_means.h"
 #include "sales/document/position_row.h"
-#include "sales/document/preceding.h"
-#include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/tax_hints.h"
 #include "sales/form/form_load.h"
 #include "sales/form/party_forms.h"
+#include "sales/worth/payment_means.h"
+#include "sales/worth/preceding.h"
+#include "sales/worth/settlement.h"
 
 #include <algorithm>
 #include <fmt/format.h>

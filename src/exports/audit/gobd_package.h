@@ -2,7 +2,7 @@
 
 #include "exports/runs/export_job.h"
 #include "exports/runs/protocol.h"
-#include "sales/document/archive_row.h"
+#include "sales/worth/archive_row.h"
 
 namespace orvedo::exports {
 

@@ -15,9 +15,9 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/preceding.h"
 #include "sales/store/document_list.h"
 #include "sales/store/document_reader.h"
+#include "sales/worth/preceding.h"
 
 #include <algorithm>
 #include <fmt/format.h>

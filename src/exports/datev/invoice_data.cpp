@@ -2,8 +2,8 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/document/preceding.h"
 #include "sales/files/artifact_store.h"
+#include "sales/worth/preceding.h"
 
 namespace orvedo::exports {
 

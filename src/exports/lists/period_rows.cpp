@@ -13,9 +13,9 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/preceding.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/invoice_claims.h"
+#include "sales/worth/preceding.h"
 
 #include <algorithm>
 #include <fmt/format.h>

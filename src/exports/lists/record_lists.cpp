@@ -8,7 +8,7 @@
 #include "foundation/text.h"
 #include "parties/vendors.h"
 #include "platform/file.h"
-#include "sales/document/preceding.h"
+#include "sales/worth/preceding.h"
 
 #include <algorithm>
 #include <fmt/format.h>

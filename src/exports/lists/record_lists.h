@@ -2,7 +2,7 @@
 
 #include "exports/lists/customer_records.h"
 #include "exports/runs/export_job.h"
-#include "sales/document/archive_row.h"
+#include "sales/worth/archive_row.h"
 
 #include <string>
 

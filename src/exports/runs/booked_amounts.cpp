@@ -2,9 +2,9 @@
 
 #include "foundation/json_access.h"
 #include "sales/document/invoice_kind.h"
-#include "sales/document/preceding.h"
 #include "sales/document/stored_number.h"
 #include "sales/document/tax_hints.h"
+#include "sales/worth/preceding.h"
 
 #include <algorithm>
 #include <fmt/format.h>

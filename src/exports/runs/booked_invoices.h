@@ -2,7 +2,7 @@
 
 #include "exports/runs/booked_amounts.h"
 #include "exports/runs/export_job.h"
-#include "sales/document/invoice_worth.h"
+#include "sales/worth/invoice_worth.h"
 
 #include <functional>
 #include <span>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "exports/runs/export_job.h"
-#include "sales/document/archive_row.h"
+#include "sales/worth/archive_row.h"
 
 #include <cstdint>
 #include <filesystem>

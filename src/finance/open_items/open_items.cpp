@@ -4,8 +4,8 @@
 #include "finance/bank/negligible.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/preceding.h"
 #include "sales/store/invoice_claims.h"
+#include "sales/worth/preceding.h"
 
 #include <algorithm>
 #include <array>

@@ -3,8 +3,8 @@
 #include "database/store.h"
 #include "foundation/decimal.h"
 #include "foundation/time.h"
-#include "sales/document/invoice_worth.h"
 #include "sales/store/sales_repository.h"
+#include "sales/worth/invoice_worth.h"
 
 #include <span>
 #include <string>

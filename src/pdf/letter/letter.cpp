@@ -4,7 +4,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/formats.h"
 #include "pdf/letter/letter_parts.h"
-#include "sales/document/preceding.h"
+#include "sales/worth/preceding.h"
 
 #include <fmt/format.h>
 

@@ -2,8 +2,8 @@
 #include "foundation/text.h"
 #include "pdf/letter/letter_parts.h"
 #include "pdf/letter/payment_context.h"
-#include "sales/document/payment_means.h"
 #include "sales/form/party_forms.h"
+#include "sales/worth/payment_means.h"
 
 #include <fmt/format.h>
 

@@ -2,9 +2,9 @@
 #include "foundation/text.h"
 #include "pdf/letter/context_lines.h"
 #include "pdf/letter/letter_parts.h"
-#include "sales/document/settlement.h"
 #include "sales/document/tax_hints.h"
 #include "sales/form/adjustments.h"
+#include "sales/worth/settlement.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -2,7 +2,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/letter_parts.h"
 #include "pdf/letter/payment_context.h"
-#include "sales/document/payment_means.h"
+#include "sales/worth/payment_means.h"
 
 #include <algorithm>
 #include <fmt/format.h>

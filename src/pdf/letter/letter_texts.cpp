@@ -1,6 +1,6 @@
 #include "foundation/json_access.h"
 #include "pdf/letter/letter_parts.h"
-#include "sales/document/preceding.h"
+#include "sales/worth/preceding.h"
 
 namespace orvedo::pdf {
 

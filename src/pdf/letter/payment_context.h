@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
-#include "sales/document/settlement.h"
+#include "sales/worth/settlement.h"
 
 #include <string>
 #include <string_view>

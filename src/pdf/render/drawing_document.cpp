@@ -11,9 +11,9 @@
 #include "pdf/letter/logo.h"
 #include "pdf/render/drawing_canvas.h"
 #include "platform/file.h"
-#include "sales/document/payment_means.h"
 #include "sales/document/stored_number.h"
 #include "sales/form/party_forms.h"
+#include "sales/worth/payment_means.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -5,12 +5,12 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
-#include "sales/document/archive_row.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/payment_means.h"
 #include "sales/form/adjustments.h"
 #include "sales/form/prepayments.h"
+#include "sales/worth/archive_row.h"
+#include "sales/worth/payment_means.h"
 
 #include <algorithm>
 #include <cmath>

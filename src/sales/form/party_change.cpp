@@ -4,10 +4,10 @@
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/payment_means.h"
 #include "sales/form/form_load.h"
 #include "sales/form/form_rules.h"
 #include "sales/form/present_parties.h"
+#include "sales/worth/payment_means.h"
 
 #include <algorithm>
 #include <utility>

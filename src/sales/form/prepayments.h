@@ -1,7 +1,7 @@
 #pragma once
 
-#include "sales/document/settlement.h"
 #include "sales/form/editor_form.h"
+#include "sales/worth/settlement.h"
 
 namespace orvedo::sales {
 

@@ -7,11 +7,11 @@
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
-#include "sales/document/payment_means.h"
-#include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
 #include "sales/document/tax_hints.h"
+#include "sales/worth/payment_means.h"
+#include "sales/worth/settlement.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -10,13 +10,13 @@
 #include "sales/document/document_ids.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/preceding.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/files/artifact_store.h"
 #include "sales/rules/draft.h"
 #include "sales/rules/final_check.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
+#include "sales/worth/preceding.h"
 
 #include <fmt/format.h>
 

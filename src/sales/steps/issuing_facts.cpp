@@ -5,11 +5,7 @@
 #include "foundation/text.h"
 #include "sales/document/cancelled_twice.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/invoice_chains.h"
-#include "sales/document/invoice_finder.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/preceding.h"
-#include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/adjustments.h"
 #include "sales/form/form_export.h"
@@ -18,6 +14,10 @@
 #include "sales/rules/numbering.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
+#include "sales/worth/invoice_chains.h"
+#include "sales/worth/invoice_finder.h"
+#include "sales/worth/preceding.h"
+#include "sales/worth/settlement.h"
 
 #include <algorithm>
 #include <array>

@@ -2,7 +2,7 @@
 
 #include "database/rows.h"
 #include "foundation/json.h"
-#include "sales/document/archive_row.h"
+#include "sales/worth/archive_row.h"
 
 #include <string>
 #include <vector>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "database/store.h"
-#include "sales/document/invoice_worth.h"
+#include "sales/worth/invoice_worth.h"
 
 #include <span>
 #include <string_view>

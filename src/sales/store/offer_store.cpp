@@ -3,9 +3,9 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "sales/document/archive_row.h"
 #include "sales/store/document_list.h"
 #include "sales/store/offer_lines.h"
+#include "sales/worth/archive_row.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -3,12 +3,12 @@
 #include "database/connection.h"
 #include "database/rows.h"
 #include "foundation/json_access.h"
-#include "sales/document/invoice_finder.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/preceding.h"
 #include "sales/store/document_table.h"
 #include "sales/store/sales_repository.h"
+#include "sales/worth/invoice_finder.h"
+#include "sales/worth/preceding.h"
 
 namespace orvedo::sales {
 

@@ -3,11 +3,11 @@
 #include "database/connection.h"
 #include "database/multi_user_state.h"
 #include "foundation/json.h"
-#include "sales/document/archive_row.h"
 #include "sales/document/document_records.h"
 #include "sales/document/errors.h"
 #include "sales/files/checkout_journal.h"
 #include "sales/files/document_files.h"
+#include "sales/worth/archive_row.h"
 
 #include <atomic>
 #include <filesystem>

@@ -4,10 +4,10 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "sales/document/archive_row.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/position_row.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/worth/archive_row.h"
 #include "team_checkout/merge/records.h"
 
 #include <algorithm>

@@ -12,10 +12,10 @@
 #include "foundation/settings/settings_store.h"
 #include "parties/customers.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/series.h"
 #include "sales/store/invoice_claims.h"
+#include "sales/worth/document_list.h"
 
 #include <algorithm>
 #include <array>

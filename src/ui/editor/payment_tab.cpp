@@ -1,9 +1,9 @@
 #include "ui/editor/payment_tab.h"
 
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/payment_means.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_rules.h"
+#include "sales/worth/payment_means.h"
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/dialogs/date_field.h"

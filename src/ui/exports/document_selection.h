@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sales/document/archive_row.h"
+#include "sales/worth/archive_row.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/latest_read.h"
 

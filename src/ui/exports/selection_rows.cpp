@@ -4,8 +4,8 @@
 #include "finance/dunning/stored_letters.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "sales/document/preceding.h"
 #include "sales/related/document_marks.h"
+#include "sales/worth/preceding.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -3,10 +3,10 @@
 #include "foundation/log.h"
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/preceding.h"
 #include "sales/related/series.h"
+#include "sales/worth/document_list.h"
+#include "sales/worth/preceding.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -2,7 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/settings/doc_texts.h"
-#include "sales/document/preceding.h"
+#include "sales/worth/preceding.h"
 #include "support/invoice_kinds.h"
 
 #include <gtest/gtest.h>

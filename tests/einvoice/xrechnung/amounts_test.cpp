@@ -3,7 +3,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/letter.h"
 #include "pdf/letter/render_snapshot.h"
-#include "sales/document/preceding.h"
+#include "sales/worth/preceding.h"
 #include "support/app_data.h"
 #include "support/invoice_kinds.h"
 

@@ -1,6 +1,6 @@
 #include "exports/datev/booking_batch_reader.h"
 #include "exports/datev/run.h"
-#include "sales/document/settlement.h"
+#include "sales/worth/settlement.h"
 #include "support/export_fixture.h"
 #include "support/invoice_kinds.h"
 

@@ -3,8 +3,8 @@
 #include "pdf/letter/render_snapshot.h"
 #include "pdf/letter/sample_letters.h"
 #include "sales/document/errors.h"
-#include "sales/document/preceding.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/worth/preceding.h"
 #include "support/app_data.h"
 
 #include <gmock/gmock.h>

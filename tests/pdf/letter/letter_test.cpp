@@ -1,8 +1,8 @@
 #include "pdf/letter/letter.h"
 
 #include "foundation/json_access.h"
-#include "sales/document/preceding.h"
-#include "sales/document/settlement.h"
+#include "sales/worth/preceding.h"
+#include "sales/worth/settlement.h"
 #include "support/sample_documents.h"
 
 #include <gmock/gmock.h>

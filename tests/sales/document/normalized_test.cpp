@@ -1,10 +1,10 @@
 #include "sales/document/normalized.h"
 
 #include "foundation/json_access.h"
-#include "sales/document/archive_row.h"
 #include "sales/document/invoice_calculator.h"
 #include "sales/document/position_row.h"
-#include "sales/document/settlement.h"
+#include "sales/worth/archive_row.h"
+#include "sales/worth/settlement.h"
 
 #include <gmock/gmock.h>
 

@@ -1,6 +1,6 @@
 #include "foundation/hash.h"
 #include "repository_fixture.h"
-#include "sales/document/preceding.h"
+#include "sales/worth/preceding.h"
 
 namespace orvedo::sales {
 namespace {

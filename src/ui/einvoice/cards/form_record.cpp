@@ -2,8 +2,8 @@
 
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/payment_means.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/worth/payment_means.h"
 
 namespace orvedo::ui {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sales/document/invoice_calculator.h"
-#include "sales/document/settlement.h"
+#include "sales/worth/settlement.h"
 #include "ui/einvoice/cards/form_record.h"
 
 namespace orvedo::ui {

@@ -2,7 +2,7 @@
 
 #include "foundation/numbers.h"
 #include "parties/countries.h"
-#include "sales/document/payment_means.h"
+#include "sales/worth/payment_means.h"
 
 #include <algorithm>
 

@@ -6,8 +6,8 @@
 #include "finance/bank/booking_refs.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/document/archive_row.h"
 #include "sales/document/lifecycle.h"
+#include "sales/worth/archive_row.h"
 #include "ui/finance/payments/feed/feed_rows.h"
 
 #include <fmt/format.h>

@@ -1,4 +1,4 @@
-#include "sales/document/invoice_finder.h"
+#include "sales/worth/invoice_finder.h"
 
 #include "foundation/letters.h"
 #include "foundation/text.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "sales/document/invoice_chains.h"
-#include "sales/document/invoice_worth.h"
+#include "sales/worth/invoice_chains.h"
+#include "sales/worth/invoice_worth.h"
 
 #include <string_view>
 

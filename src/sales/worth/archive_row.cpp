@@ -1,13 +1,13 @@
-#include "sales/document/archive_row.h"
+#include "sales/worth/archive_row.h"
 
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/preceding.h"
-#include "sales/document/settlement.h"
 #include "sales/document/stored_number.h"
+#include "sales/worth/preceding.h"
+#include "sales/worth/settlement.h"
 
 #include <algorithm>
 #include <utility>

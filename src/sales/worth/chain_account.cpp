@@ -1,8 +1,8 @@
-#include "sales/document/chain_account.h"
+#include "sales/worth/chain_account.h"
 
 #include "foundation/decimal.h"
 #include "foundation/time.h"
-#include "sales/document/preceding.h"
+#include "sales/worth/preceding.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sales/document/archive_row.h"
+#include "sales/worth/archive_row.h"
 
 #include <optional>
 #include <span>

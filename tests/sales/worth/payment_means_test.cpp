@@ -1,4 +1,4 @@
-#include "sales/document/payment_means.h"
+#include "sales/worth/payment_means.h"
 
 #include <gtest/gtest.h>
 

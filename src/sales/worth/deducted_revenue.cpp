@@ -1,6 +1,6 @@
-#include "sales/document/deducted_revenue.h"
+#include "sales/worth/deducted_revenue.h"
 
-#include "sales/document/preceding.h"
+#include "sales/worth/preceding.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,7 +1,7 @@
-#include "sales/document/invoice_worth.h"
+#include "sales/worth/invoice_worth.h"
 
-#include "sales/document/invoice_finder.h"
-#include "sales/document/preceding.h"
+#include "sales/worth/invoice_finder.h"
+#include "sales/worth/preceding.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sales/document/chain_account.h"
+#include "sales/worth/chain_account.h"
 
 #include <map>
 

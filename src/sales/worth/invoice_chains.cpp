@@ -1,8 +1,8 @@
-#include "sales/document/invoice_chains.h"
+#include "sales/worth/invoice_chains.h"
 
-#include "sales/document/invoice_finder.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/preceding.h"
+#include "sales/worth/invoice_finder.h"
+#include "sales/worth/preceding.h"
 
 #include <algorithm>
 #include <cmath>

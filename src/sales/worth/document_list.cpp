@@ -1,4 +1,4 @@
-#include "sales/document/document_list.h"
+#include "sales/worth/document_list.h"
 
 #include <algorithm>
 #include <tuple>

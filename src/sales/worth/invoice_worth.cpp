@@ -1,7 +1,7 @@
-#include "sales/document/invoice_worth.h"
+#include "sales/worth/invoice_worth.h"
 
-#include "sales/document/deducted_revenue.h"
-#include "sales/document/preceding.h"
+#include "sales/worth/deducted_revenue.h"
+#include "sales/worth/preceding.h"
 
 namespace orvedo::sales {
 

@@ -1,4 +1,4 @@
-#include "sales/document/payment_means.h"
+#include "sales/worth/payment_means.h"
 
 #include "foundation/json_access.h"
 #include "foundation/letters.h"
@@ -6,8 +6,8 @@
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/invoice_kind.h"
-#include "sales/document/preceding.h"
-#include "sales/document/settlement.h"
+#include "sales/worth/preceding.h"
+#include "sales/worth/settlement.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -1,12 +1,12 @@
-#include "sales/document/settlement.h"
+#include "sales/worth/settlement.h"
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/preceding.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
+#include "sales/worth/preceding.h"
 
 namespace orvedo::sales {
 

@@ -1,4 +1,4 @@
-#include "sales/document/preceding.h"
+#include "sales/worth/preceding.h"
 
 #include "foundation/json_access.h"
 #include "sales/document/invoice_kind.h"
