@@ -20,7 +20,8 @@ constexpr std::array CODES = {"OPEN", "PARTIAL", "PAID", "OVERDUE"};
 
 bool is_open_item(const sales::ArchiveRow& row, const InvoicePayment& payment)
 {
-    return (row.status == sales::DocumentStatus::FINAL || row.status == sales::DocumentStatus::DRAFT)
+    return (row.status == sales::DocumentStatus::FINAL || row.status == sales::DocumentStatus::DRAFT
+               || payment.is_reopened)
         && !payment.is_refund;
 }
 
@@ -71,19 +72,36 @@ InvoicePayment payment_of(const sales::ArchiveRow& row, const sales::InvoiceWort
         worth.is_cancelled};
 }
 
+// What the invoices were worth before money went back on archived ones; nothing when none has.
+std::vector<sales::InvoiceWorth> worths_when_archived(
+    const sales::MoneyReceived& received, std::span<const sales::ArchiveRow> invoices)
+{
+    if (std::ranges::none_of(received,
+            [](const auto& each) { return std::ranges::any_of(each.second, &sales::Payment::reopens); }))
+        return {};
+    auto kept = received;
+    for (auto& [id, payments] : kept)
+        std::erase_if(payments, [](const sales::Payment& payment) { return payment.reopens; });
+    return sales::read_invoice_worths(invoices, kept).invoices;
+}
+
 // In the order of the invoices.
 std::vector<InvoicePayment> payments_of(
     const sales::MoneyReceived& received, std::span<const sales::ArchiveRow> invoices, Date today)
 {
     const auto worths = sales::read_invoice_worths(invoices, received).invoices;
+    const auto when_archived = worths_when_archived(received, invoices);
     const PastDays past(today);
     std::vector<InvoicePayment> payments;
     payments.reserve(invoices.size());
     for (size_t place = 0; place < invoices.size(); ++place) {
-        auto& payment = payments.emplace_back(payment_of(invoices[place], worths[place]));
-        if (payment.status != PaymentStatus::paid && !payment.is_refund
-            && invoices[place].status == sales::DocumentStatus::FINAL
-            && past.contain(invoices[place].due_date))
+        const auto& row = invoices[place];
+        auto& payment = payments.emplace_back(payment_of(row, worths[place]));
+        if (payment.status == PaymentStatus::paid || payment.is_refund)
+            continue;
+        payment.is_reopened = !when_archived.empty() && row.status == sales::DocumentStatus::ARCHIVED
+            && payment_of(row, when_archived[place]).status == PaymentStatus::paid;
+        if ((row.status == sales::DocumentStatus::FINAL || payment.is_reopened) && past.contain(row.due_date))
             payment.status = PaymentStatus::overdue;
     }
     return payments;

@@ -119,6 +119,34 @@ TEST_F(OpenItemsTest, ArchivingClosesAnInvoiceButKeepsItsPayment)
     EXPECT_EQ(payments.at("RE-2").status, PaymentStatus::overdue);
 }
 
+TEST_F(OpenItemsTest, AnInvoiceArchivedAsPaidIsOwedAgainWhenTheMoneyGoesBack)
+{
+    setenv("TZ", "Europe/Berlin", 1);
+    tzset();
+    struct {
+        const char* number;
+        double paid;
+        const char* archived; // in Berlin
+        const char* went_back; // in UTC
+        const char* status;
+    } const cases[] = {{"afterwards", 119, "2026-03-25T12:00:00.123", "2026-03-25 11:30:00", "OVERDUE"},
+        {"before", 119, "2026-03-25T12:00:00.123", "2026-03-25 10:30:00", ""},
+        {"never paid in full", 100, "2026-03-25T12:00:00.123", "2026-04-25 11:30:00", ""},
+        {"archived some day", 119, "", "2026-03-25 11:30:00", "OVERDUE"}};
+    for (const auto& [number, paid, archived, went_back, expected] : cases) {
+        auto document = invoice(number, 119);
+        document["meta"].update({{"status", "ARCHIVED"}, {"status_updated_at", archived}});
+        save(document);
+        pay(number, paid);
+        EXPECT_EQ(status(number, add_days(TODAY, 99)), "") << number;
+        const auto returned = pay(number, -paid - 3.5);
+        run("UPDATE bank_tx_links SET created_at = ? WHERE bank_transaction_id = ?", {went_back, returned});
+        EXPECT_EQ(status(number, add_days(TODAY, 99)), expected) << number;
+        pay(number, 122.5);
+        EXPECT_EQ(status(number, add_days(TODAY, 99)), "") << number;
+    }
+}
+
 TEST_F(OpenItemsTest, MoneyPaidBeforeIsNotAskedForAgain)
 {
     auto final_invoice = invoice("RE-1", 1190);
