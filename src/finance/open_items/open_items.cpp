@@ -2,7 +2,9 @@
 
 #include "finance/bank/bank_links.h"
 #include "finance/bank/negligible.h"
+#include "finance/bank/reminder_sums.h"
 #include "foundation/text.h"
+#include "parties/party_list.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/worth/preceding.h"
@@ -187,6 +189,32 @@ std::optional<OpenItem> OpenItems::find(const std::string& id, Date today) const
         if (item.id == id)
             return std::move(item);
     return std::nullopt;
+}
+
+std::vector<OpenCredit> OpenItems::credits_beside(const OpenItem& item) const
+{
+    const parties::PartyKey customer{.number = trimmed(item.customer_number), .name = item.customer};
+    if (customer.empty())
+        return {};
+    const auto invoices = repository_.list_invoices_for_archive_strict();
+    const auto payments = read_invoice_payments(store_, invoices);
+    auto db = store_.conn();
+    auto reminders = read_reminder_sums(db);
+    std::vector<OpenCredit> credits;
+    for (const auto& row : invoices) {
+        if (row.status != sales::DocumentStatus::FINAL
+            || !means_the_same({.number = trimmed(row.customer_number), .name = row.customer}, customer))
+            continue;
+        const auto& payment = payments.at(document_id(row));
+        const auto sum = payment.is_refund ? payment.open() : payment.allocated - payment.amount;
+        const auto was_asked_for = [&](const ReminderSum& reminder) {
+            return !payment.is_refund && reminder.charges >= sum.to_cents();
+        };
+        if (!is_negligible(sum.to_cents())
+            && std::ranges::none_of(reminders[document_id(row)], was_asked_for))
+            credits.push_back({row.number, row.currency, sum});
+    }
+    return credits;
 }
 
 database::Records OpenItems::linked_transactions(const std::string& id) const

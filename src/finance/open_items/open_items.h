@@ -70,6 +70,13 @@ std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
 std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
     std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today);
 
+// Money that a customer has not got back yet.
+struct OpenCredit {
+    std::string number; // of the credit note, or of the invoice on which he has paid too much
+    std::string currency;
+    Decimal sum;
+};
+
 struct OpenItemsError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
@@ -87,6 +94,8 @@ public:
     std::vector<OpenItem> list(const OpenItemFilter& filter = {}, Date today = orvedo::today()) const;
     // As it stands now.
     std::optional<OpenItem> find(const std::string& id, Date today = orvedo::today()) const;
+    // What its customer may have deducted from it, since no other paper sets it off.
+    std::vector<OpenCredit> credits_beside(const OpenItem& item) const;
     // With `mapped_amount` and `link_created_at`, newest transaction first.
     database::Records linked_transactions(const std::string& id) const;
 

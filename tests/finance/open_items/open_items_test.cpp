@@ -178,6 +178,35 @@ TEST_F(OpenItemsTest, ACreditNoteLowersTheInvoiceThatItNames)
     EXPECT_EQ(payments.at("GS-3").open(), Decimal(5)) << "to be refunded";
 }
 
+TEST_F(OpenItemsTest, KnowsWhatTheCustomerMayHaveDeducted)
+{
+    const auto issue = [&](const char* number, double amount, const char* variant, const char* customer,
+                           const char* status = "FINAL") {
+        auto document = invoice(number, amount);
+        document["meta"]["status"] = status;
+        document["invoice"]["invoice_variant"] = variant;
+        document["buyer"]["customer_number"] = customer;
+        save(document);
+    };
+    issue("RE-1", 100, "", "K-7");
+    issue("GS-1", 23.8, "CREDIT_NOTE", "K-7");
+    issue("GS-2", 10, "CREDIT_NOTE", "K-8");
+    issue("GS-3", 10, "CREDIT_NOTE", "K-7", "DRAFT");
+    issue("GS-4", 10, "CREDIT_NOTE", "K-7");
+    pay("GS-4", -10);
+    issue("RE-2", 50, "", "K-7");
+    pay("RE-2", 50);
+    pay("RE-2", 50);
+    issue("RE-3", 50, "", "K-7");
+    run("INSERT INTO dunning_events (invoice_id, stage, action, note) VALUES ('RE-3', 1, 'GENERATED',"
+        " '{\"fee_amount\": 5.0, \"interest_amount\": 0.0, \"total_due\": 55.0}')");
+    pay("RE-3", 55);
+    std::vector<std::string> credits;
+    for (const auto& [number, currency, sum] : items_.credits_beside(*items_.find("RE-1")))
+        credits.push_back(number + " " + sum.to_fixed(2));
+    EXPECT_THAT(credits, testing::UnorderedElementsAre("GS-1 23.80", "RE-2 50.00"));
+}
+
 TEST_F(OpenItemsTest, WhoTookTheDiscountInTimeHasPaid)
 {
     struct {
