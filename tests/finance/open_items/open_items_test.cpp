@@ -121,12 +121,12 @@ TEST_F(OpenItemsTest, ArchivingClosesAnInvoiceButKeepsItsPayment)
 
 TEST_F(OpenItemsTest, AnInvoiceArchivedAsPaidIsOwedAgainWhenTheMoneyGoesBack)
 {
-    setenv("TZ", "Europe/Berlin", 1);
+    setenv("TZ", "CET-1", 1);
     tzset();
     struct {
         const char* number;
         double paid;
-        const char* archived; // in Berlin
+        const char* archived; // an hour before UTC
         const char* went_back; // in UTC
         const char* status;
     } const cases[] = {{"afterwards", 119, "2026-03-25T12:00:00.123", "2026-03-25 11:30:00", "OVERDUE"},
