@@ -2,6 +2,7 @@
 
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -10,8 +11,6 @@
 namespace orvedo::exports {
 
 namespace {
-
-constexpr const char* USUAL_TEXT = "Rechnung {invoice_number} - {customer_name}";
 
 // What the full layout settles whatever the settings say.
 constexpr int FULL_BELEGFELD1 = 36;
@@ -282,9 +281,10 @@ std::string untaxed_as(const RateAmount& amount)
 
 std::string render_booking_text(const std::string& booking_template, const BookingText& values)
 {
-    if (auto text = filled(text_or(trimmed(booking_template), USUAL_TEXT), values))
+    const auto usual = text_at(fallback_settings(), "datev.extf700.booking_text_template");
+    if (auto text = filled(text_or(trimmed(booking_template), usual), values))
         return std::move(*text);
-    return trimmed(*filled(USUAL_TEXT, values));
+    return trimmed(*filled(usual, values));
 }
 
 MappedInvoice map_invoice_to_booking_rows(const DatevInvoiceData& invoice, const std::string& debtor_account,
