@@ -46,7 +46,10 @@ constexpr Identity IDENTITIES[] = {{"advisor_number", "DATEV_ADVISOR_NUMBER", "B
 
 class Preflight {
 public:
-    explicit Preflight(const Json& settings) : block_(object_at(settings, "datev.extf700")) { }
+    explicit Preflight(const Json& settings)
+        : settings_(settings), block_(object_at(settings, "datev.extf700"))
+    {
+    }
 
     DatevPreflightResult run()
     {
@@ -66,7 +69,7 @@ public:
         if (get(block_, "export_dunning") == true && text("dunning_fee_account").empty())
             warn("dunning_fee_account", "DATEV_DUNNING_FEE_ACCOUNT_MISSING",
                 "Mahnungs-Export ist aktiv, aber Erlöskonto Mahngebühren fehlt. Gebucht wird auf "
-                    + as_text(usual("dunning_fee_account")) + ".");
+                    + DatevSettings(settings_).dunning_fee_account + ".");
         if (text("booking_text_template").empty())
             warn("booking_text_template", "DATEV_BOOKING_TEXT_TEMPLATE_EMPTY",
                 "Buchungstext-Template ist leer.", Audience::report);
@@ -128,6 +131,7 @@ private:
                 "Debitor-Startnummer liegt unter 1400001 (empfohlener DATEV-Standardbereich).");
     }
 
+    const Json& settings_;
     const Json& block_;
     DatevPreflightResult result_;
 };
@@ -181,6 +185,9 @@ DatevSettings::DatevSettings(const Json& settings) : block(object_at(settings, "
     belegfeld2_maxlen = static_cast<int>(number("belegfeld2_maxlen"));
     export_dunning = get(block, "export_dunning") == true;
     dunning_fee_account = text("dunning_fee_account");
+    // The usual one is filled up with zeros: where accounts are shorter, 840500 is 8405.
+    while (std::ssize(dunning_fee_account) > account_length && dunning_fee_account.ends_with('0'))
+        dunning_fee_account.pop_back();
     for (size_t i = 0; i < dunning_fees.size(); ++i) {
         const auto key = "dunning_fee_stage" + std::to_string(i + 1);
         const auto fee = sales::stored_number(get(block, key));

@@ -438,13 +438,14 @@ TEST_F(DatevRunTest, BooksTheFeeThatTheReminderAskedForOnce)
 
 TEST_F(DatevRunTest, BooksFeesOnTheUsualAccountWhereNoneIsNamed)
 {
-    settings_["datev"]["extf700"].update({{"export_dunning", true}, {"dunning_fee_account", ""}});
+    settings_["datev"]["extf700"].update(
+        {{"export_dunning", true}, {"dunning_fee_account", ""}, {"account_length", 4}});
     save(with(invoice("12", {{19, 100}}), {{"doc.document_date", "2026-03-01"}}));
     run("INSERT INTO dunning_events (invoice_id, stage, action, note, created_at)"
         " VALUES (12, 1, 'GENERATED', '{\"fee_amount\": 7.5}', '2026-04-20 09:00:00')");
     const auto result = run_datev();
-    EXPECT_THAT(BookingBatchReader(result.csv_path).balances(), Contains(Pair("84050000", "-7.50")));
-    EXPECT_THAT(warnings_for_user(result.warnings), ElementsAre(HasSubstr("Gebucht wird auf 840500.")));
+    EXPECT_THAT(BookingBatchReader(result.csv_path).balances(), Contains(Pair("8405", "-7.50")));
+    EXPECT_THAT(warnings_for_user(result.warnings), ElementsAre(HasSubstr("Gebucht wird auf 8405.")));
 }
 
 TEST_F(DatevRunTest, FindsAPlaceForABatchThatWasGivenNone)
