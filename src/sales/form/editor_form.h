@@ -62,6 +62,10 @@ struct EditorForm {
     std::optional<bool> small_business;
     bool for_authority = false; // BT-10 is the buyer's Leitweg-ID then; a choice for the day, never stored
 
+    // Typed as the name of buyer or seller, though no stored one is called so: the document keeps its own.
+    std::string unknown_customer;
+    std::string unknown_company;
+
     // tax
     std::string tax_procedure = "STANDARD";
     std::string tax_rep_name;

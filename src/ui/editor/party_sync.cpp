@@ -66,6 +66,16 @@ void select_customer(ShownDocument& shown, const parties::PartyKey& customer)
     follow_customer(shown, before);
 }
 
+void select_typed_customer(ShownDocument& shown)
+{
+    const auto typed = shown.form().unknown_customer;
+    if (typed.empty())
+        return;
+    for (const auto& entry : customers(shown))
+        if (equals_ignoring_case(entry.label, typed))
+            return select_customer(shown, entry.key);
+}
+
 void follow_customer(ShownDocument& shown, const sales::PartyForms& before)
 {
     if (!shown.can_edit())

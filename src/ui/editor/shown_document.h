@@ -25,7 +25,6 @@ public:
     virtual void take_positions() = 0;
     // For a small business: what is shown is what will be stored.
     virtual void take_tax_away() = 0;
-    virtual void forget_typed_customer() = 0;
     virtual void focus_first_field() = 0;
 };
 
@@ -97,6 +96,7 @@ public:
 
 private:
     sales::SnapshotBuild build_with(const std::function<Json()>& settings) const;
+    void forget_typing();
     sales::EditorForm empty_form(const std::string& doc_type, bool with_defaults);
     sales::PartyForms chosen_parties() const;
     sales::PartyForms with_tax_status(sales::PartyForms parties) const;

@@ -5,6 +5,7 @@
 #include "ui/widgets/look/slots.h"
 
 #include <QCompleter>
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QSignalBlocker>
@@ -128,6 +129,7 @@ void CodeBox::take(const std::string& code)
 {
     const bool is_new = code != code_;
     code_ = code;
+    refusal_.clear();
     show_entry();
     if (is_new)
         emit code_chosen();
@@ -173,19 +175,36 @@ bool CodeBox::settle()
         return true;
     }
     show_entry();
-    say_refused(typed);
+    refusal_ = typed.isEmpty() ? "Hier ist ein Eintrag nötig."
+                               : QString("„%1“ steht nicht in der Liste.").arg(typed);
+    if (!code_.empty())
+        refusal_ += QString(" Es bleibt bei „%1“.").arg(currentText());
+    QTimer::singleShot(0, this, [this] { show_refusal(); });
     return false;
 }
 
-// Once the next field has the focus: a tip shown before would vanish with its arrival.
-void CodeBox::say_refused(const QString& typed)
+// Once the next field has the focus and the mouse is up: a tip shown before would vanish at once.
+void CodeBox::show_refusal()
 {
-    const auto reason = typed.isEmpty() ? QString("Hier ist ein Eintrag nötig.")
-                                        : QString("„%1“ steht nicht in der Liste.").arg(typed);
-    const auto stays = code_.empty() ? QString() : QString(" Es bleibt bei „%1“.").arg(currentText());
-    QTimer::singleShot(0, this, [this, text = (reason + stays).toHtmlEscaped()] {
-        QToolTip::showText(mapToGlobal(QPoint(0, height())), text, this);
-    });
+    if (QGuiApplication::mouseButtons() != Qt::NoButton)
+        QTimer::singleShot(50, this, [this] { show_refusal(); });
+    else if (!refusal_.isEmpty())
+        QToolTip::showText(mapToGlobal(QPoint(0, height())), refusal_.toHtmlEscaped(), this);
+}
+
+QString CodeBox::take_refusal()
+{
+    const auto refusal = std::exchange(refusal_, {});
+    return refusal.isEmpty() || accessibleName().isEmpty() ? refusal : accessibleName() + ": " + refusal;
+}
+
+QStringList take_refusals(const QWidget& form)
+{
+    QStringList refusals;
+    for (auto* box : form.findChildren<CodeBox*>())
+        refusals << box->take_refusal();
+    refusals.removeAll(QString());
+    return refusals;
 }
 
 }
