@@ -246,10 +246,16 @@ void ShownDocument::take_present_day()
     set_parties(parties, ChangedBy::program);
 }
 
-void ShownDocument::change_customer(const sales::PartyForms& before, sales::Files files)
+void ShownDocument::change_customer(const sales::PartyForms& before, const Kept& kept)
 {
+    // What stays was never the former one's: it does not come back with him.
+    const auto payments
+        = kept.payments ? std::exchange(record().prepay_rows, {}) : std::vector<sales::PrepaymentRow>();
+    const auto files = kept.files ? sales::Files::stay : sales::Files::go;
     change_form([&](sales::EditorForm&) { document_.change_customer(before, parties(), files); });
     named_invoice_changed(); // it was the former customer's
+    if (kept.payments)
+        change_form([&](sales::EditorForm& form) { form.prepay_rows = payments; });
 }
 
 void ShownDocument::change_company(const sales::PartyForms& before)

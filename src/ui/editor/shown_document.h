@@ -66,8 +66,13 @@ public:
     // Another type begins with its own texts, and a new document with its own number. Changed back it is the
     // document that it was.
     void change_doc_type(const std::string& doc_type);
-    // The user has chosen another one: the document takes what comes from him, and nothing of the former one.
-    void change_customer(const sales::PartyForms& before, sales::Files files);
+    // The user has chosen another one: the document takes what comes from him, and nothing of the former one
+    // but what was asked about.
+    struct Kept {
+        bool files = true;
+        bool payments = false;
+    };
+    void change_customer(const sales::PartyForms& before, const Kept& kept);
     void change_company(const sales::PartyForms& before);
     // Buyer or seller were changed, here or on another tab: the reference that came from the buyer follows,
     // and positions have no rate yet when the seller stops being a small business.
