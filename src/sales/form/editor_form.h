@@ -40,6 +40,7 @@ struct EditorForm {
 
     std::string doc_number;
     std::string proposed_number; // by the program: it follows customer and date
+    std::string numbered_day; // the document's date when a number was last proposed
     std::string doc_date;
     std::string service_date;
     std::string due_date; // the one due date, shown at two places

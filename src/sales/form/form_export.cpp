@@ -203,7 +203,7 @@ std::string unknown_name(const char* whose, const std::string& typed, const std:
                          : fmt::format("{}: „{}“ ist nicht gespeichert, oder mehrere heißen so. Im Dokument "
                                        "steht: {}. Soll es dabei bleiben, leeren Sie das Feld. Neu anlegen "
                                        "können Sie den Namen unter Stammdaten.",
-                             whose, typed, text_or(trimmed(own), "—"));
+                             whose, typed, text_or(trimmed(own), "noch niemand"));
 }
 
 }

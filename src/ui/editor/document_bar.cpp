@@ -183,6 +183,7 @@ void DocumentBar::add_customer(QGridLayout* grid)
     toggle_->setAccessibleName("Kundendaten zeigen");
     connect(customer_, &PartyBox::party_chosen, this,
         guarded("editor.customer", [this, &shown](const parties::PartyKey& customer) {
+            context_.form.unknown_customer.clear();
             select_customer(shown, customer);
             refresh_parties();
         }));

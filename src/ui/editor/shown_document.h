@@ -96,8 +96,6 @@ public:
 
     // Told once after each change, and after another document was opened, saved or closed.
     std::function<void()> on_changed;
-    // The document's date when a number was last proposed.
-    std::string numbered_day;
 
 private:
     sales::SnapshotBuild build_with(const std::function<Json()>& settings) const;
