@@ -647,7 +647,7 @@ OutputEnd EInvoiceForm::check_and_write(const einvoice::OutputFormat& format)
     if (!can_write_output(app_, this, format))
         return OutputEnd::rules_missing;
     auto findings = check();
-    for (const auto& refusal : take_refusals(*this))
+    for (const auto& refusal : take_refusals(*window()))
         findings.push_back({.message = from_qt(refusal)});
     if (!has_errors(findings))
         return save_additions() ? write_output_file(app_, this, format) : OutputEnd::not_saved;

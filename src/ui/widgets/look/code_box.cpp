@@ -129,7 +129,7 @@ void CodeBox::take(const std::string& code)
 {
     const bool is_new = code != code_;
     code_ = code;
-    refusal_.clear();
+    refused_.reset();
     show_entry();
     if (is_new)
         emit code_chosen();
@@ -175,12 +175,18 @@ bool CodeBox::settle()
         return true;
     }
     show_entry();
-    refusal_ = typed.isEmpty() ? "Hier ist ein Eintrag nötig."
-                               : QString("„%1“ steht nicht in der Liste.").arg(typed);
-    if (!code_.empty())
-        refusal_ += QString(" Es bleibt bei „%1“.").arg(currentText());
+    refused_ = typed;
     QTimer::singleShot(0, this, [this] { show_refusal(); });
     return false;
+}
+
+QString CodeBox::refusal() const
+{
+    if (!refused_)
+        return {};
+    const auto reason = refused_->isEmpty() ? QString("Hier ist ein Eintrag nötig.")
+                                            : QString("„%1“ steht nicht in der Liste.").arg(*refused_);
+    return code_.empty() ? reason : reason + QString(" Es bleibt bei „%1“.").arg(currentText());
 }
 
 // Once the next field has the focus and the mouse is up: a tip shown before would vanish at once.
@@ -188,14 +194,15 @@ void CodeBox::show_refusal()
 {
     if (QGuiApplication::mouseButtons() != Qt::NoButton)
         QTimer::singleShot(50, this, [this] { show_refusal(); });
-    else if (!refusal_.isEmpty())
-        QToolTip::showText(mapToGlobal(QPoint(0, height())), refusal_.toHtmlEscaped(), this);
+    else if (refused_)
+        QToolTip::showText(mapToGlobal(QPoint(0, height())), refusal().toHtmlEscaped(), this);
 }
 
 QString CodeBox::take_refusal()
 {
-    const auto refusal = std::exchange(refusal_, {});
-    return refusal.isEmpty() || accessibleName().isEmpty() ? refusal : accessibleName() + ": " + refusal;
+    const auto text = refusal();
+    refused_.reset();
+    return text.isEmpty() || accessibleName().isEmpty() ? text : accessibleName() + ": " + text;
 }
 
 QStringList take_refusals(const QWidget& form)

@@ -48,6 +48,7 @@ private:
     void entry_chosen(int index);
     void take(const std::string& code);
     bool settle();
+    QString refusal() const;
     void show_refusal();
 
     CodeList list_;
@@ -56,7 +57,7 @@ private:
     bool all_ = false;
     bool has_switch_ = false;
     bool is_clicked_into_ = false;
-    QString refusal_; // until somebody was told
+    std::optional<QString> refused_; // until somebody was told
 };
 
 // Of all fields of a form, to be told before anything is made of it.
