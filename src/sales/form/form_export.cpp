@@ -286,7 +286,7 @@ std::string unknown_customer(const EditorForm& form, const PartyForms& parties)
 
 std::string unknown_company(const EditorForm& form, const PartyForms& parties)
 {
-    return unknown_name("Firma", form.unknown_company, parties.company.name);
+    return unknown_name("Verkäufer (E-Rechnung)", form.unknown_company, parties.company.name);
 }
 
 }
