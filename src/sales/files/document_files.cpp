@@ -121,6 +121,22 @@ std::vector<Json> DocumentFiles::read_all(const std::string& doc_type) const
     return records;
 }
 
+std::optional<Json> DocumentFiles::read_alike(const std::string& doc_type, const std::string& doc_id) const
+{
+    auto record = read_record(folder(doc_type) / to_path(sanitize_doc_id(doc_id) + ".json"));
+    return record ? std::optional(normalized(std::move(*record))) : std::nullopt;
+}
+
+std::vector<std::string> DocumentFiles::names(const std::string& doc_type, const std::string& prefix) const
+{
+    std::vector<std::string> names;
+    const auto begin = sanitize_doc_id(prefix);
+    for (const auto& path : json_files(folder(doc_type)))
+        if (auto name = from_path(path.stem()); name.starts_with(begin))
+            names.push_back(std::move(name));
+    return names;
+}
+
 bool DocumentFiles::remove(const std::string& doc_type, const std::string& doc_id) const
 {
     std::error_code error;
