@@ -8,8 +8,8 @@ class SalesRepository;
 
 namespace orvedo::ui {
 
-// After a lost database or a restored backup: asks what becomes of invoices that only their copies know as
-// they were last. True when the database has changed.
+// After a lost database or a restored backup: asks what becomes of documents that only their copies know as
+// they were last, and tells what else is missing. True when the database may have changed.
 bool offer_newer_copies(QWidget* window, sales::SalesRepository& repository);
 
 }
