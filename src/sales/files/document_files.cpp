@@ -131,8 +131,9 @@ std::vector<std::string> DocumentFiles::names(const std::string& doc_type, const
 {
     std::vector<std::string> names;
     const auto begin = sanitize_doc_id(prefix);
-    for (const auto& path : json_files(folder(doc_type)))
-        if (auto name = from_path(path.stem()); name.starts_with(begin))
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(folder(doc_type), error))
+        if (auto name = from_path(entry.path().stem()); name.starts_with(begin))
             names.push_back(std::move(name));
     return names;
 }
