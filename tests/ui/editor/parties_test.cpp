@@ -490,3 +490,38 @@ TEST_F(EditorParties, NothingOfOneCustomerIsLeftInAnothersDocument)
     ASSERT_TRUE(editor_->open_draft(sales::build_follow_up(copy, {"OC", "1", "INVOICE"})));
     EXPECT_EQ(editor_->document().build_document().snapshot.dump().find("Meier"), std::string::npos);
 }
+
+// He was the wrong one, but the money has come.
+TEST_F(EditorParties, DownPaymentsGoOrStayAsTheUserSaysWhenTheCustomerIsCorrected)
+{
+    for (const char* name : {"Meier", "Schulze"})
+        parties::Customers(*app_.store).upsert_customer({.customer_number = name, .name = name});
+    const std::vector<sales::PrepaymentRow> paid
+        = {{.invoice_reference = "AR-1", .amount_gross = "1190", .currency = "EUR"}};
+    const auto choose_customer = [&](const char* name, const char* answer) {
+        return ui::test::accept_messages(
+            [&] { select_customer(editor_->document(), {.number = name}); }, answer);
+    };
+    for (const auto* variant : {"STANDARD", "CORRECTION_INVOICE"}) {
+        editor_->new_document("INVOICE");
+        choose_customer("Meier", "message_ok");
+        editor_->document().change_form([&](sales::EditorForm& form) {
+            form.invoice_variant = variant;
+            form.prepay_rows = paid;
+        });
+        const auto said = choose_customer("Schulze", "message_ok");
+        EXPECT_NE(said.find("Abschläge behalten?"), std::string::npos) << said;
+        EXPECT_NE(said.find("AR-1 1.190,00 EUR"), std::string::npos) << said;
+        EXPECT_EQ(editor_->document().form().prepay_rows, paid) << variant;
+        choose_customer("Meier", "message_cancel");
+        EXPECT_TRUE(editor_->document().form().prepay_rows.empty()) << variant;
+        choose_customer("Schulze", "message_cancel");
+        EXPECT_EQ(editor_->document().form().prepay_rows, paid) << "they come back with him";
+        editor_->document().close();
+    }
+    editor_->new_document("OFFER");
+    choose_customer("Meier", "message_ok");
+    editor_->document().change_form([&](sales::EditorForm& form) { form.prepay_rows = paid; });
+    EXPECT_EQ(choose_customer("Schulze", "message_ok"), "") << "a plan is nobody's money";
+    EXPECT_EQ(editor_->document().form().prepay_rows, paid);
+}
