@@ -94,7 +94,7 @@ void count_runs(const sales::SalesRepository& repository, const std::vector<Json
 std::string what_is_missing(const std::string& day, const char* documents)
 {
     return fmt::format(
-        "Es fehlt, {}: {}Zahlungen, Mahnungen, Eingangsbelege, Kontakte, Serien und das Protokoll "
+        "Es fehlt, {}: {}Zahlungen, Mahnungen, Eingangsbelege, Anhänge, Kontakte, Serien und das Protokoll "
         "der Exporte.\n\n{}",
         day.empty() ? "was nur in der Datenbank stand" : fmt::format("was seit dem {} dazukam", day),
         documents,
@@ -129,6 +129,8 @@ bool offer_newer_copies(QWidget* window, sales::SalesRepository& repository)
         copies.empty()    ? "Dokumente, "
             : is_restored ? ""
                           : "Angebote, Auftragsbestätigungen, ");
+    if (copies.empty()) // the backup may come from another computer
+        text += "\n• Vergeben Sie keine Nummer noch einmal, die Kunden seitdem bekommen haben.";
     notify_warning("Bitte nachholen", to_qt(text), window);
     return !copies.empty();
 }

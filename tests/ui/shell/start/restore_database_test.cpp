@@ -168,6 +168,8 @@ TEST_F(RestoredBackup, TellsWhatIsMissingAndBillsNoSeriesTwice)
     Series series(store);
     series.upsert_series_template({{"source_doc_id", "RE-7"}, {"start_date", to_iso(today())}});
     const auto backup = database::create_backup().backup_path;
+    restore(backup, TAKE_OVER);
+    EXPECT_THAT(told_, HasSubstr("Vergeben Sie keine Nummer noch einmal")) << "it may come from another PC";
     draft("INVOICE", "RE-7-01");
     issue("INVOICE", "RE-7-01");
     const auto pdf = print("INVOICE", "RE-7-01", "as sent");
