@@ -396,6 +396,28 @@ TEST_F(EditorParties, EachCustomerWhoWasTypedGetsHisDocument)
     }
 }
 
+TEST_F(EditorParties, ACompanyGetsNoDocumentBeforeItIsSaved)
+{
+    auto* name = child<QLineEdit>(*master_data_, "f_name");
+    const auto begin = [&] {
+        editor_->new_document("INVOICE");
+        QTest::qWait(5);
+        return editor_->document().parties().company.name;
+    };
+    begin();
+    choose("company", "Nord GmbH");
+    child<QAbstractButton>(*master_data_, "new_company")->click();
+    name->setText("West GmbH");
+    EXPECT_EQ(begin(), "Nord GmbH");
+    EXPECT_EQ(name->text(), "West GmbH");
+    editor_->document().close();
+    EXPECT_EQ(begin(), "Nord GmbH");
+    editor_->document().close();
+    QTest::qWait(5);
+    ui::test::accept_messages([&] { child<QAbstractButton>(*master_data_, "save_company")->click(); });
+    EXPECT_EQ(begin(), "West GmbH");
+}
+
 TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)
 {
     editor_->new_document("INVOICE");
