@@ -425,16 +425,17 @@ void CompanyActions::show_stored(const parties::Company& stored, bool is_in_pres
     tab_.change_forms(
         [&](sales::PartyForms& forms) {
             auto& filled = forms.filled_company;
+            const bool is_another = !has_name(stored, filled.database.name) && !is_in_preset;
             filled.save(PartySource::database, forms.company);
             if (is_in_preset)
                 filled.save(PartySource::presets, forms.company);
             if (!is_open && filled.source == PartySource::database)
                 filled.refill(forms.company, company.form, PartySource::database);
-            if (shows_document(forms) || (is_open && !forms.seller_profile.empty()))
+            if (shows_document(forms) || (is_open && !is_another && !forms.seller_profile.empty()))
                 return;
             forms.active_company_profile_id = company.id;
             forms.active_company_profile_label = company.profile;
-            if (forms.seller_profile.empty())
+            if (is_another || forms.seller_profile.empty())
                 forms.seller_profile = company.profile;
         },
         ChangedBy::program);

@@ -29,10 +29,8 @@ void PartyActions::show(Whose whose, const Change& fill)
 
 void PartyActions::show_document()
 {
-    if (!is_beside())
-        return;
-    put_aside();
-    show(Whose::document, [&](sales::PartyForms& forms) { kind_.copy(forms, tab_.party_forms()); });
+    if (is_beside() && may_replace_typed())
+        show(Whose::document, [&](sales::PartyForms& forms) { kind_.copy(forms, tab_.party_forms()); });
 }
 
 bool PartyActions::hand_over()

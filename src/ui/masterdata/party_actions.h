@@ -14,31 +14,32 @@ namespace orvedo::ui {
 class MasterDataTab;
 class PartyPanel;
 
-// What differs between customers and companies.
+// What customers and companies differ in.
 struct PartyKind {
     const char* data; // "Kundendaten"
     const char* profile; // "Kundenprofil"
     const char* another; // "Anderer Kunde"
-    const char* question; // names the document, its party, "sie" or "es", and the chosen party
-    bool is_lasting; // the next document has the same one
+    const char* question; // about the document, its party, "sie" or "es", and the chosen party
+    bool is_lasting; // the next document has the same
     PartyPresets::Kind presets;
     void (*copy)(sales::PartyForms& to, const sales::PartyForms& from);
     bool (*is_saved)(const sales::PartyForms& forms);
     void (*forget_typed)(sales::PartyForms& forms);
-    std::string (*name)(const sales::PartyForms& forms); // empty while there is none
+    std::string (*name)(const sales::PartyForms& forms); // empty while there is nobody
     bool (*is_same)(const sales::PartyForms& a, const sales::PartyForms& b);
     void (PartyConsumer::*on_chosen)(const sales::PartyForms& before);
 };
 
-// What both halves of the tab do alike. The fields show the party of the document, or another one beside it.
+// What both halves of the tab do alike. Their fields show the party of the document, which gets what is typed
+// there, or another one beside it.
 class PartyActions {
 public:
     PartyPanel* panel() const { return panel_; }
     virtual void refresh_lists() = 0;
 
-    void give_to(sales::PartyForms& document) const;
-    void show_document(); // to a user who comes from there
-    // True when a document has been begun that gets what was typed before.
+    void give_to(sales::PartyForms& document) const; // unless the fields show another one
+    void show_document();
+    // True when a document has been begun that gets what was typed for it.
     bool hand_over();
 
     // The fields hold what is neither stored nor in an open document.
@@ -70,12 +71,12 @@ protected:
     bool is_in_document() const;
     void show(Whose whose, const Change& fill);
     void take_typed(bool is_another = false);
-    // For a document's party. What was typed comes back.
+    // Makes room for a document's party. What was typed comes back.
     void put_aside();
     void forget_saved(); // the lists have them
     // The user's choice for the document.
     void choose(const Change& fill);
-    // He looks at somebody in the lists here, or enters a new one: the document may keep its own.
+    // He looks at an entry of the lists here, or enters a new one: the document may keep its own.
     void look_up(const Change& fill);
     void enter_new(const Change& clear);
 
