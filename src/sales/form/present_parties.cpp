@@ -55,15 +55,6 @@ std::optional<PresentCompany> company_in_presets(const database::SQLiteStore* st
     return std::nullopt;
 }
 
-// Typed over that of the chosen one.
-template <class Form>
-std::string other_name(const Form& form, const FilledForm<Form>& filled)
-{
-    const auto name = trimmed(form.name);
-    const auto chosen = trimmed(filled.database.name);
-    return chosen.empty() || name == chosen ? std::string() : name;
-}
-
 }
 
 std::optional<PresentCustomer> present_customer(const database::SQLiteStore* store, const PartyKey& customer)
@@ -114,9 +105,8 @@ PartyKey customer_key(const PartyForms& forms)
 {
     const auto& filled = forms.filled_buyer.database;
     const auto& known = filled.name.empty() ? forms.buyer : filled;
-    const auto chosen = text_or(forms.selected_customer, trimmed(forms.buyer.name));
     return {trimmed(forms.buyer.customer_number), forms.selected_customer_id,
-        text_or(other_name(forms.buyer, forms.filled_buyer), chosen), filled.city,
+        text_or(trimmed(forms.buyer.name), forms.selected_customer), filled.city,
         parties::key_of(customer_from_form(known)).address};
 }
 
@@ -129,7 +119,9 @@ PartyKey shown_customer_key(const PartyForms& forms)
 
 PartyKey company_key(const PartyForms& forms)
 {
-    if (const auto name = other_name(forms.company, forms.filled_company); !name.empty())
+    const auto name = trimmed(forms.company.name);
+    const auto chosen = trimmed(forms.filled_company.database.name);
+    if (!chosen.empty() && !name.empty() && name != chosen) // typed over it
         return {.name = name};
     return {{}, forms.active_company_profile_id, forms.seller_profile};
 }

@@ -150,7 +150,7 @@ void CompanyActions::build_lists()
 void CompanyActions::show_record()
 {
     panel_->show_record();
-    show_party(preset_list_, company_key(forms_));
+    show_party(preset_list_, {{}, forms_.active_company_profile_id, forms_.seller_profile});
     show_start_profile();
 }
 
@@ -169,7 +169,7 @@ std::vector<parties::PartyEntry> CompanyActions::entries() const
 void CompanyActions::refresh_lists()
 {
     fill_parties(preset_list_, presets_.entries());
-    show_party(preset_list_, company_key(forms_));
+    show_party(preset_list_, {{}, forms_.active_company_profile_id, forms_.seller_profile});
     refresh_database_list(chosen_party(database_list_));
     show_start_profile();
 }

@@ -46,6 +46,14 @@ const PartyKind CUSTOMERS{.data = "Kundendaten",
                    const sales::PartyForms& b) { return means_the_same(customer_key(a), customer_key(b)); },
     .on_chosen = &PartyConsumer::on_customer_chosen};
 
+// Chosen last, whatever was typed over him.
+parties::PartyKey preset_key(const sales::PartyForms& forms)
+{
+    auto key = customer_key(forms);
+    key.name = text_or(forms.selected_customer, key.name);
+    return key;
+}
+
 auto fill_with(sales::PresentCustomer customer)
 {
     return [customer = std::move(customer)](sales::PartyForms& forms) { fill_customer(forms, customer); };
@@ -93,7 +101,7 @@ CustomerActions::CustomerActions(MasterDataTab& tab, sales::PartyForms& forms)
 void CustomerActions::show_record()
 {
     panel_->show_record();
-    show_party(preset_list_, customer_key(forms_));
+    show_party(preset_list_, preset_key(forms_));
 }
 
 // A preset of a customer whom the database knows says nothing new.
@@ -129,7 +137,7 @@ void CustomerActions::refresh_lists()
 void CustomerActions::show_preset_list()
 {
     fill_parties(preset_list_, presets_.entries(), "");
-    show_party(preset_list_, customer_key(forms_));
+    show_party(preset_list_, preset_key(forms_));
 }
 
 void CustomerActions::refresh_database_list(const parties::PartyKey& choice)
