@@ -396,6 +396,53 @@ TEST_F(EditorParties, EachCustomerWhoWasTypedGetsHisDocument)
     }
 }
 
+// Also when another name was typed over that of the chosen one.
+TEST_F(EditorParties, TheFieldsNameWhomTheDocumentNames)
+{
+    const auto type = [&](const char* field, const char* name) {
+        child<QLineEdit>(*master_data_, field)->setText(name);
+        QTest::qWait(5);
+    };
+    const auto* customer = child<QComboBox>(*editor_, "customer");
+    const auto* company = child<QComboBox>(*editor_, "company");
+    for (const char* number : {"", "K1"}) {
+        const std::string name = "Meier" + std::string(number);
+        parties::Customers(*app_.store).upsert_customer({.customer_number = number, .name = name});
+        editor_->new_document("INVOICE");
+        select_customer(editor_->document(), {.number = number, .name = name});
+        type("buyer_name", "Neumann");
+        EXPECT_EQ(customer->currentText(), "Neumann") << number;
+    }
+    choose("company", "Nord GmbH");
+    type("f_name", "West GmbH");
+    EXPECT_EQ(company->currentText(), "West GmbH");
+    ui::test::accept_messages([&] { child<QAbstractButton>(*master_data_, "save_company")->click(); });
+    QTest::qWait(5);
+    EXPECT_EQ(company->currentText(), "West GmbH");
+}
+
+TEST_F(EditorParties, ACompanyGetsNoDocumentBeforeItIsSaved)
+{
+    auto* name = child<QLineEdit>(*master_data_, "f_name");
+    const auto begin = [&] {
+        editor_->new_document("INVOICE");
+        QTest::qWait(5);
+        return editor_->document().parties().company.name;
+    };
+    begin();
+    choose("company", "Nord GmbH");
+    child<QAbstractButton>(*master_data_, "new_company")->click();
+    name->setText("West GmbH");
+    EXPECT_EQ(begin(), "Nord GmbH");
+    EXPECT_EQ(name->text(), "West GmbH");
+    editor_->document().close();
+    EXPECT_EQ(begin(), "Nord GmbH");
+    editor_->document().close();
+    QTest::qWait(5);
+    ui::test::accept_messages([&] { child<QAbstractButton>(*master_data_, "save_company")->click(); });
+    EXPECT_EQ(begin(), "West GmbH");
+}
+
 TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)
 {
     editor_->new_document("INVOICE");

@@ -57,8 +57,10 @@ void fill_parties(
 void show_party(QComboBox* list, const PartyKey& party, const QString& label)
 {
     int found = parties::find_party(list->count(), party, [list](int index) { return key_at(list, index); });
+    if (found >= 0 && !label.isEmpty() && key_at(list, found).name != party.name)
+        found = -1;
     if (found < 0 && !label.isEmpty()) {
-        add_entries(list, {make_entry(label, party)});
+        add_entries(list, {make_entry(party.name.empty() ? label : to_qt(party.name), party)});
         found = list->count() - 1;
     }
     list->setCurrentIndex(found);
