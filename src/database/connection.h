@@ -8,7 +8,7 @@
 namespace orvedo::database {
 
 enum class Access {
-    read,
+    read, // also on a full disk, and on a medium that cannot be written
     write, // leaves the journal as the schema gate has set it: right for every file
     write_shared, // also turns a write-ahead log off, which would corrupt a file that several machines open
 };
@@ -17,9 +17,6 @@ enum class Access {
 // Throws SQLite::Exception.
 SQLite::Database open_connection(const std::filesystem::path& path, Access access,
     std::chrono::milliseconds lock_wait = std::chrono::seconds(30));
-
-// Opens a file that the user has chosen for reading, also one on a medium that cannot be written.
-SQLite::Database open_foreign_database(const std::filesystem::path& path);
 
 // The file's name for `ATTACH ?` when it must not be written.
 std::string sqlite_read_only_uri(const std::filesystem::path& path);
@@ -30,10 +27,6 @@ void copy_database(const std::filesystem::path& source, const std::filesystem::p
 
 // The same before the source is replaced: one that is damaged is kept byte for byte.
 void back_up_database(const std::filesystem::path& source, const std::filesystem::path& target);
-
-// Puts a copy of `source` in the place of `target`. The log of the old database never meets the new one. No
-// connection may be open on the target.
-void replace_database(const std::filesystem::path& source, const std::filesystem::path& target);
 
 // True for errors that say that a file holds no sound database.
 bool is_damage(const SQLite::Exception& error);

@@ -1,9 +1,11 @@
 #include "database/change_journal.h"
 #include "database/connection.h"
+#include "database/replacement.h"
 #include "database/schema_gate.h"
 #include "foundation/safe_path.h"
 #include "platform/file.h"
 #include "support/app_data.h"
+#include "support/small_disk.h"
 
 #include <gtest/gtest.h>
 #include <sqlite3.h>
@@ -111,6 +113,24 @@ TEST_F(Connection, CopiesOntoADriveWithoutSharedMemory)
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(copy.parent_path()), {}), 1);
 }
 
+TEST_F(Connection, ReadsOnAFullDisk)
+{
+    const auto path = new_database("a.db", "Anna");
+    const auto disk = data_.scratch() / "disk";
+    test::on_small_disk(disk, 2, [&] {
+        std::filesystem::copy_file(path, disk / "closed.db");
+        std::filesystem::copy_file(path, disk / "crashed.db");
+        {
+            auto writer = open_connection(path, Access::write);
+            execute(writer, "UPDATE settings SET value = 'Berta'");
+            std::filesystem::copy_file(path.string() + "-wal", disk / "crashed.db-wal");
+        }
+        test::fill_disk(disk);
+        EXPECT_EQ(owner_of(disk / "closed.db"), "Anna");
+        EXPECT_EQ(owner_of(disk / "crashed.db"), "Berta") << "stands in the log only";
+    });
+}
+
 TEST_F(Connection, CopiesFromAMediumThatCannotBeWritten)
 {
     const auto folder = new_database("medium/a.db", "Anna").parent_path();
@@ -137,9 +157,9 @@ TEST_F(Connection, ReplacesADatabaseTogetherWithItsLog)
         std::filesystem::copy_file(log, log + ".kept");
     }
     std::filesystem::rename(log + ".kept", log); // as a crash leaves it
-    replace_database(source, target);
+    put_in_place(source, target);
     EXPECT_EQ(owner_of(target), "Berta");
-    EXPECT_EQ(owner_of(source), "Berta");
+    EXPECT_FALSE(std::filesystem::exists(source));
 }
 
 TEST_F(Connection, KeepsTheTargetWhenTheSourceIsNoDatabase)
@@ -147,7 +167,7 @@ TEST_F(Connection, KeepsTheTargetWhenTheSourceIsNoDatabase)
     const auto target = new_database("a.db", "Anna");
     const auto source = data_.scratch() / "letter.db";
     test::write_text(source, std::string(5000, 'x'));
-    EXPECT_THROW(replace_database(source, target), SQLite::Exception);
+    EXPECT_THROW(copy_database(source, target), SQLite::Exception);
     EXPECT_EQ(owner_of(target), "Anna");
 }
 

@@ -1,5 +1,7 @@
 #include "einvoice/bundles/bundle_files.h"
 
+#include "foundation/files/archive.h"
+#include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
@@ -10,13 +12,7 @@ namespace orvedo::einvoice {
 
 namespace fs = std::filesystem;
 
-BundleFiles::BundleFiles(fs::path root) : root_(std::move(root))
-{
-    for (const auto& entry : fs::recursive_directory_iterator(root_))
-        if (entry.is_regular_file())
-            names_.push_back(replace_all(from_path(entry.path().lexically_relative(root_)), "\\", "/"));
-    std::ranges::sort(names_);
-}
+BundleFiles::BundleFiles(fs::path root) : root_(std::move(root)), names_(files_below(root_)) { }
 
 fs::path BundleFiles::path(std::string_view name) const
 {
@@ -50,6 +46,18 @@ std::optional<fs::path> BundleFiles::folder_with(std::string_view word) const
             return path(top);
     }
     return std::nullopt;
+}
+
+fs::path present_path(const fs::path& artefacts, const fs::path& written)
+{
+    const auto bundle = artefacts.filename();
+    auto present = get_xr_bundle_root() / bundle;
+    const auto name = std::find(written.begin(), written.end(), bundle);
+    if (name == written.end())
+        return written;
+    for (auto part = std::next(name); part != written.end(); ++part)
+        present /= *part;
+    return fs::exists(present) ? present : written;
 }
 
 std::string_view file_name_of(std::string_view path)
