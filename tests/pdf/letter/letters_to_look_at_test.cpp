@@ -102,6 +102,7 @@ Sample paid_by(const char* means)
         s.form.payment_debit_iban = "DE75512108001245126199";
         s.form.payment_mandate_id = "M-100";
         s.form.payment_creditor_id = "DE98ZZZ09999999999";
+        s.form.payment_terms_text = "3 % Skonto bei Bankeinzug";
     });
 }
 
