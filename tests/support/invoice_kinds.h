@@ -252,6 +252,13 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
                 form.invoice_preceding_number = "RE-2026-0000";
                 form.invoice_preceding_date = "2026-02-01";
             }},
+        {"correction of a paid invoice",
+            [](sales::EditorForm& form, sales::PartyForms&) {
+                form.invoice_variant = "CORRECTION_INVOICE";
+                form.invoice_preceding_number = "RE-2026-0000";
+                form.invoice_preceding_date = "2026-02-01";
+                form.settled_before = {{"paid", 100}, {"credited", 42.8}};
+            }},
         {"down payment",
             [](sales::EditorForm& form, sales::PartyForms&) { form.invoice_variant = "DOWN_PAYMENT"; }},
         {"final invoice",

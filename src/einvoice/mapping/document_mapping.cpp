@@ -587,7 +587,7 @@ void settle(EInvoice& invoice, const Json& document)
 {
     auto& totals = invoice.totals;
     const auto settlement = sales::settle(document);
-    auto paid = settlement.paid.gross;
+    auto paid = settlement.paid.gross + settlement.before.sum();
     if (sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE") {
         const auto gross = totals.gross.value_or(Decimal());
         const bool gives_back = gross.is_negative() || (gross.is_zero() && invoice.type_code != "381");

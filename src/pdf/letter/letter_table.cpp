@@ -308,8 +308,12 @@ void add_prepayments(Totals& totals, const LetterSource& source)
                                 : fmt::format("{} {} {}", source.t("PREPAYMENT"), source.t("DATED"), date),
             row.paid.gross * sign, note);
     }
-    if (settlement.prepayments.empty() && due != total)
-        totals.add(source.t("ALREADY_PAID"), due - total);
+    const auto& credited = settlement.before.credited;
+    const auto paid = settlement.prepayments.empty() ? total - due - credited : settlement.before.paid;
+    if (!paid.is_zero())
+        totals.add(source.t("ALREADY_PAID"), -paid);
+    if (!credited.is_zero())
+        totals.add(source.t("ALREADY_CREDITED"), -credited);
     if (source.cancels())
         totals.add_strong("SUM_BALANCE", due);
     else if (!settlement.prepayments.empty() || due != total)

@@ -203,6 +203,11 @@ std::vector<std::pair<const char*, Sample>> letters()
         {"44-without-company", with(print_shop(), [](Sample& s) { s.parties.company = {}; })},
         {"46-subtotal-of-millions",
             with(many_positions(40), [](Sample& s) { s.form.positions[0].unit_price = 123456.78; })},
+        {"47-correction-of-a-paid-invoice",
+            with(correcting("CORRECTION_INVOICE"),
+                [](Sample& s) {
+                    s.form.settled_before = {{"paid", 4000}, {"credited", 82.14}};
+                })},
     };
 }
 
