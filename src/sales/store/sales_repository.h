@@ -174,17 +174,9 @@ public:
     {
         return list_documents("OFFER", filter);
     }
-    std::vector<ArchiveRow> list_offers_for_archive_strict(const ArchiveFilter& filter = {}) const
-    {
-        return list_documents_strict("OFFER", filter);
-    }
     std::vector<ArchiveRow> list_ocs_for_archive(const ArchiveFilter& filter = {}) const
     {
         return list_documents("OC", filter);
-    }
-    std::vector<ArchiveRow> list_ocs_for_archive_strict(const ArchiveFilter& filter = {}) const
-    {
-        return list_documents_strict("OC", filter);
     }
     std::vector<DunningArchiveRow> list_dunnings_for_archive(const ArchiveFilter& filter = {}) const;
 
