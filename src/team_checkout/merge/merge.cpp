@@ -306,7 +306,9 @@ private:
 
     bool join_removed(const RowChange& change)
     {
-        const auto theirs = find_there(change);
+        auto theirs = find_there(change);
+        if (!theirs && !document_in(change.row).is_null()) // it was saved again there
+            theirs = find_match(team_, change.table, renamed(change.table, change.row));
         if (!theirs)
             return true;
         const bool is_changed = says_other(change.table, renamed(change, change.before), theirs.row);
@@ -341,11 +343,25 @@ private:
         return true;
     }
 
-    // Two versions that say the same differ in their status: the later one is right.
+    // Where one side has only saved it again, the other one's version is right. Two versions that say the
+    // same differ in their status: the later one is right.
     bool join_document(const RowChange& change, const Json& theirs)
     {
         const Json document = document_in(change.row);
-        if (document.is_null() || !is_one_document(change.row, theirs))
+        if (document.is_null())
+            return false;
+        if (change.kind == Kind::update) {
+            Json former = change.row;
+            former.update(change.before);
+            if (!says_other(change.table, former, change.row))
+                return true;
+            if (!says_other(change.table, renamed(change.table, former), theirs)) {
+                put(change.table, change.row,
+                    find_match(team_, change.table, renamed(change.table, change.row)));
+                return true;
+            }
+        }
+        if (!is_one_document(change.row, theirs))
             return false;
         const auto type = text_at(document, "meta.doc_type");
         const auto status = text_at(change.row, "status");

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/same_contents.h"
 #include "team_checkout/merge/differences.h"
 
 #include <algorithm>
@@ -240,6 +241,12 @@ bool is_issued(const Json& main_row)
 
 bool says_other(std::string_view table, const Json& before, const Json& now)
 {
+    // Whoever saves a document again without a change makes a new version. All columns but these repeat what
+    // it says.
+    if (const Json document = document_in(now); !document.is_null())
+        return text_at(before, "status") != text_at(now, "status")
+            || flag_at(before, "deleted") != flag_at(now, "deleted")
+            || !sales::same_contents(document_in(before), document);
     return std::ranges::any_of(before.items(), [&](const auto& column) {
         return now.contains(column.key()) && !is_incidental(table, column.key())
             && column.value() != now[column.key()];
