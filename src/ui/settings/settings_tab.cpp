@@ -267,6 +267,8 @@ void SettingsTab::store()
 
     QStringList lines;
     for (auto* card : cards_) {
+        if (!failures.isEmpty())
+            break; // it may bind another database, and what belongs to this one is not stored yet
         try {
             if (const auto line = card->store(); !line.isEmpty())
                 lines << line;

@@ -107,6 +107,7 @@ TEST_F(SettingsTabTest, AReaderOfATeamDatabaseChangesOnlyHisOwnSettings)
     EXPECT_FALSE(stored().contains("due_days"));
     EXPECT_EQ(app_.store->get(settings::DUE_DAYS), 14);
     EXPECT_EQ(child<QLineEdit>(tab_, "due_days")->text(), "30");
+    EXPECT_EQ(team_->stores, 0) << "it would ask again and again whether to save them";
 }
 
 // The right to write comes with a new binding, and in a checkout with another file.
