@@ -2,7 +2,6 @@
 
 #include "database/audit.h"
 #include "platform/identity.h"
-#include "team_checkout/merge/owners.h"
 #include "team_checkout/merge/same_rows.h"
 
 #include <algorithm>
