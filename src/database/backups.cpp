@@ -35,7 +35,7 @@ std::string stamp_of(const fs::path& backup)
 std::string find_damage(const fs::path& path)
 {
     try {
-        auto db = open_foreign_database(path);
+        auto db = open_connection(path, Access::read);
         const auto answer = as_text(query_value(db, "PRAGMA integrity_check"));
         return answer == "ok" ? std::string() : answer;
     } catch (const SQLite::Exception& error) {
@@ -93,7 +93,7 @@ std::string backup_time(const fs::path& backup)
 bool holds_data(const fs::path& database)
 {
     try {
-        auto db = open_foreign_database(database);
+        auto db = open_connection(database, Access::read);
         return std::ranges::any_of(
             std::initializer_list<const char*>{"snapshots", "offers", "order_confirmations", "customers"},
             [&](const char* table) {

@@ -10,6 +10,7 @@
 #include <SQLiteCpp/Backup.h>
 #include <cstring>
 #include <fmt/format.h>
+#include <fstream>
 #include <sqlite3.h>
 
 namespace orvedo::database {
@@ -78,39 +79,64 @@ void roll_back_abandoned_write(const std::filesystem::path& path, std::chrono::m
     }
 }
 
+bool has_write_ahead_log(const std::filesystem::path& path)
+{
+    constexpr int READ_VERSION = 19; // its place in the header
+    std::ifstream file(path, std::ios::binary);
+    return file.seekg(READ_VERSION) && file.get() == 2;
+}
+
+// A write-ahead log is read through an index that SQLite makes beside it. On a full disk, or in a folder that
+// nobody may write to, there is none.
+bool lacks_index(const SQLite::Exception& error, const std::filesystem::path& path)
+{
+    const int code = error.getErrorCode();
+    return (code == SQLITE_CANTOPEN || code == SQLITE_READONLY || code == SQLITE_IOERR)
+        && has_write_ahead_log(path);
+}
+
+// Whoever has the file for himself needs no index; an empty log needs nothing at all.
+SQLite::Database open_without_index(const std::filesystem::path& path, std::chrono::milliseconds lock_wait)
+{
+    auto log = path;
+    std::error_code error;
+    if (std::filesystem::file_size(log += "-wal", error) == 0 || error)
+        return open_file(sqlite_read_only_uri(path) + "&immutable=1", SQLITE_OPEN_READONLY, lock_wait);
+    auto db = open_file(from_path(path), SQLITE_OPEN_READWRITE, lock_wait);
+    db.exec("PRAGMA locking_mode=EXCLUSIVE"); // before anything is read
+    db.exec("PRAGMA query_only=ON");
+    return db;
+}
+
+SQLite::Database prepared(SQLite::Database db)
+{
+    db.exec("PRAGMA foreign_keys=ON");
+    // KiB, taken as needed: long sorted lists read pages again and again. Reads the file's first page.
+    db.exec("PRAGMA cache_size=-32000");
+    return db;
+}
+
 }
 
 SQLite::Database open_connection(
     const std::filesystem::path& path, Access access, std::chrono::milliseconds lock_wait)
 {
-    if (access == Access::read)
+    if (access == Access::read) {
         roll_back_abandoned_write(path, lock_wait);
-    auto db = open_file(
-        from_path(path), access == Access::read ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE, lock_wait);
-    db.exec("PRAGMA foreign_keys=ON");
-    db.exec("PRAGMA cache_size=-32000"); // KiB, taken as needed: long sorted lists read pages again and again
+        try {
+            return prepared(open_file(from_path(path), SQLITE_OPEN_READONLY, lock_wait));
+        } catch (const SQLite::Exception& error) {
+            if (!lacks_index(error, path))
+                throw;
+            return prepared(open_without_index(path, lock_wait));
+        }
+    }
+    auto db = prepared(open_file(from_path(path), SQLITE_OPEN_READWRITE, lock_wait));
     if (access == Access::write_shared) {
         db.tryExec("PRAGMA journal_mode=DELETE");
         db.tryExec("PRAGMA synchronous=FULL");
     }
     return db;
-}
-
-// A copy of a database may have the header of its write-ahead log: SQLite then wants to create the log's
-// index beside it, unless it is told that nobody changes the file.
-SQLite::Database open_foreign_database(const std::filesystem::path& path)
-{
-    try {
-        auto db = open_connection(path, Access::read);
-        query_value(db, "SELECT 1 FROM sqlite_master");
-        return db;
-    } catch (const SQLite::Exception& error) {
-        const bool medium
-            = error.getErrorCode() == SQLITE_CANTOPEN || error.getErrorCode() == SQLITE_READONLY;
-        if (!medium || !std::filesystem::exists(path) || platform::is_folder_writable(path.parent_path()))
-            throw;
-        return open_file(sqlite_read_only_uri(path) + "&immutable=1", SQLITE_OPEN_READONLY, {});
-    }
 }
 
 std::string sqlite_read_only_uri(const std::filesystem::path& path)
@@ -137,7 +163,7 @@ void copy_database(const std::filesystem::path& source, const std::filesystem::p
     part += ".part-" + random_uuid().substr(0, 8);
     try {
         {
-            auto from = open_foreign_database(source);
+            auto from = open_connection(source, Access::read);
             back_up(from, part);
         }
         make_self_contained(part);

@@ -8,7 +8,7 @@
 namespace orvedo::database {
 
 enum class Access {
-    read,
+    read, // also on a full disk, and on a medium that cannot be written
     write, // leaves the journal as the schema gate has set it: right for every file
     write_shared, // also turns a write-ahead log off, which would corrupt a file that several machines open
 };
@@ -17,9 +17,6 @@ enum class Access {
 // Throws SQLite::Exception.
 SQLite::Database open_connection(const std::filesystem::path& path, Access access,
     std::chrono::milliseconds lock_wait = std::chrono::seconds(30));
-
-// Opens a file that the user has chosen for reading, also one on a medium that cannot be written.
-SQLite::Database open_foreign_database(const std::filesystem::path& path);
 
 // The file's name for `ATTACH ?` when it must not be written.
 std::string sqlite_read_only_uri(const std::filesystem::path& path);

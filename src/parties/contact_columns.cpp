@@ -1,6 +1,7 @@
 #include "parties/contact_columns.h"
 
 #include "foundation/letters.h"
+#include "foundation/matching.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -18,6 +19,7 @@ struct Column {
 // What these fill depends on the other columns.
 constexpr std::string_view FIRM = "firm";
 constexpr std::string_view PLAIN_NUMBER = "nr";
+constexpr std::string_view ADDRESS = "address"; // the street, unless another column has it
 constexpr std::string_view CUSTOMER_ID = "customer_id"; // lists of ours name by it who has no number
 
 constexpr Column CUSTOMER_COLUMNS[] = {
@@ -25,7 +27,8 @@ constexpr Column CUSTOMER_COLUMNS[] = {
     {CUSTOMER_ID, "customer_id"},
     {"name", "name nachname vorname_nachname", "Name"},
     {FIRM, "firma firmenname"},
-    {"street", "street strasse strase", "Straße"},
+    {"street", "street strasse strase str", "Straße"},
+    {ADDRESS, "anschrift adresse address"},
     {"house_no", "house_no hausnr haus_nr hausnummer"},
     {PLAIN_NUMBER, "nr"},
     {"zip", "zip plz postcode postleitzahl", "PLZ"},
@@ -59,7 +62,8 @@ constexpr Column VENDOR_COLUMNS[] = {
     {"vendor_id", "vendor_id"}, // the database gives its own
     {"name", "name nachname vorname_nachname", "Name"},
     {FIRM, "firma firmenname"},
-    {"street", "street strasse", "Straße"},
+    {"street", "street strasse strase str", "Straße"},
+    {ADDRESS, "anschrift adresse address"},
     {"house_no", "house_no hausnr haus_nr hausnummer"},
     {PLAIN_NUMBER, "nr"},
     {"postcode", "postcode postleitzahl plz", "PLZ"},
@@ -100,7 +104,10 @@ std::span<const Column> columns_of(ContactType type)
 
 std::string_view target_of_header(ContactType type, std::string_view header)
 {
-    const auto wanted = normalize_header(header);
+    static const std::regex STREET_AND_NUMBER("(strasse|str)(_(und|u|haus|nr|hausnr|hausnummer))+");
+    auto wanted = normalize_header(header);
+    if (matches(wanted, STREET_AND_NUMBER))
+        wanted = "strasse";
     for (const auto& column : columns_of(type))
         for (const auto& known : split(column.headers, " "))
             if (known == wanted)
@@ -164,6 +171,7 @@ HeaderMapping map_headers(ContactType type, const std::vector<std::string>& head
         return found == targets.end() ? "" : headers[size_t(found - targets.begin())];
     };
 
+    std::ranges::replace(targets, ADDRESS, find("street").empty() ? "street" : "");
     HeaderMapping mapping;
     if (!find(FIRM).empty())
         mapping.person = find("name");

@@ -39,6 +39,9 @@ struct CustomerKind {
     }
     static constexpr auto read = [](auto& db, const auto& numbers) { return read_customers(db, numbers); };
     static constexpr auto write = write_customer;
+    // The IBAN, then what goes with it.
+    static constexpr TextField<Customer> ACCOUNT[] = {{"bank_iban", &Customer::bank_iban},
+        {"bank_bic", &Customer::bank_bic}, {"bank_account_holder", &Customer::bank_account_holder}};
 };
 
 struct VendorKind {
@@ -57,6 +60,8 @@ struct VendorKind {
     }
     static constexpr auto read = [](auto& db, const auto& numbers) { return read_vendors(db, numbers); };
     static constexpr auto write = write_vendor;
+    static constexpr TextField<Vendor> ACCOUNT[]
+        = {{"iban", &Vendor::iban}, {"bic", &Vendor::bic}, {"bank_name", &Vendor::bank_name}};
 };
 
 template <class Work>
@@ -66,26 +71,26 @@ auto with_kind(ContactType type, Work work)
 }
 
 // What is stored already, for finding duplicates.
+template <class Record>
 struct ExistingIndex {
-    std::set<std::string> numbers;
-    std::set<std::string> archived_numbers;
+    std::map<std::string, Record> contacts; // by number, archived ones, too
     std::set<std::pair<std::string, std::string>> names_and_emails; // in lower case
 };
 
 template <class Kind>
-ExistingIndex load_existing_index(Kind, const database::SQLiteStore* store)
+auto load_existing_index(Kind, const database::SQLiteStore* store)
 {
-    ExistingIndex index;
+    ExistingIndex<typename Kind::Record> index;
     if (!store)
         return index;
     try {
-        for (const auto& contact : Kind::active(*store)) {
-            index.numbers.insert(trimmed(Kind::number(contact)));
+        for (auto& contact : Kind::active(*store)) {
             index.names_and_emails.emplace(
                 to_lower(trimmed(contact.name)), to_lower(trimmed(Kind::email(contact))));
+            index.contacts.emplace(trimmed(Kind::number(contact)), std::move(contact));
         }
-        for (const auto& contact : Kind::archived(*store))
-            index.archived_numbers.insert(trimmed(Kind::number(contact)));
+        for (auto& contact : Kind::archived(*store))
+            index.contacts.emplace(trimmed(Kind::number(contact)), std::move(contact));
     } catch (const std::exception& error) {
         LOG.warning("Kontakte-Import: Laden der Dublettenindizes fehlgeschlagen: {}", error.what());
     }
@@ -151,6 +156,12 @@ public:
         return row;
     }
 
+    const Record* stored(const ContactImportRowPlan& row) const
+    {
+        const auto found = index_.contacts.find(row.number);
+        return row.number.empty() || found == index_.contacts.end() ? nullptr : &found->second;
+    }
+
 private:
     // Lists for spreadsheet programs have an apostrophe before what would be a formula: "'=…".
     static std::string cell(
@@ -210,9 +221,9 @@ private:
         if (!row.number.empty() && !seen_numbers_.insert(row.number).second)
             row.errors.emplace_back("Nummer mehrfach in Importdatei vorhanden.");
 
-        const bool archived = index_.archived_numbers.contains(row.number);
-        row.duplicate_by_number = !row.number.empty() && (archived || index_.numbers.contains(row.number));
-        if (row.duplicate_by_number && archived)
+        const auto* known = stored(row);
+        row.duplicate_by_number = known != nullptr;
+        if (known && known->is_deleted)
             row.warnings.emplace_back("Nummer gehört zu einem archivierten Kontakt.");
         if (!row.duplicate_by_number && !row.name.empty() && !row.email.empty()
             && index_.names_and_emails.contains({to_lower(row.name), to_lower(row.email)}))
@@ -223,7 +234,7 @@ private:
 
     std::map<std::string, ContactList::Column> columns_;
     std::optional<ContactList::Column> person_;
-    ExistingIndex index_;
+    ExistingIndex<Record> index_;
     bool has_plain_number_;
     std::set<std::string> seen_numbers_;
 };
@@ -303,23 +314,6 @@ HeaderMapping judge_columns(
     return mapping;
 }
 
-void plan_rows(const ContactList& list, const HeaderMapping& mapping, const database::SQLiteStore* store,
-    DuplicateStrategy strategy, ContactImportPreview& preview)
-{
-    with_kind(*preview.detected_contact_type, [&]<class Kind>(Kind) {
-        Planner<Kind> planner(list, mapping, store);
-        int row_no = 1;
-        for (const auto& cells : list.rows)
-            preview.rows.push_back(planner.plan(cells, ++row_no, strategy));
-    });
-    for (const auto& row : preview.rows) {
-        for (const auto& error : row.errors)
-            add_issue(preview, IssueLevel::blocker, "row_error", error, row.row_no);
-        for (const auto& warning : row.warnings)
-            add_issue(preview, IssueLevel::warning, "row_warning", warning, row.row_no);
-    }
-}
-
 // Lays the columns of a file over a stored contact. What the stored contact would itself write into such a
 // column stays as it is: lists join fields that are stored apart.
 template <class Kind>
@@ -327,35 +321,41 @@ class Overlay {
 public:
     using Record = typename Kind::Record;
 
-    Overlay(const ContactImportPreview& preview, const ContactImportRowPlan& row)
-        : preview_(preview), row_(row), imported_(std::get<Record>(row.payload))
+    Overlay(const ContactImportPreview& preview, const ContactImportRowPlan& row, const Record& stored)
+        : preview_(preview), row_(row), imported_(std::get<Record>(row.payload)), stored_(stored)
     {
+        compare_address();
     }
 
-    Record over(Record stored) const
+    Record result() const
     {
+        auto record = stored_;
         for (const auto& field : Kind::fields())
             if (tells(field.name) && !is_composed(field.name)
-                && !same(stored.*field.member, imported_.*field.member))
-                stored.*field.member = imported_.*field.member;
-        lay_street(stored);
-        lay_country(stored);
-        if constexpr (std::is_same_v<Record, Customer>) {
-            // Lists show either of them.
-            if (tells("zip") && !same(stored.postcode, imported_.zip)
-                && !same(text_or(stored.zip, stored.postcode), imported_.zip))
-                stored.zip = stored.postcode = imported_.zip;
-        } else {
-            lay_datev_accounts(stored);
-        }
-        return stored;
+                && !same(stored_.*field.member, imported_.*field.member))
+                record.*field.member = imported_.*field.member;
+        forget_bank(record);
+        if (names_another_address_ && left_out_.empty())
+            lay_address(record);
+        if constexpr (std::is_same_v<Record, Vendor>)
+            lay_datev_accounts(record);
+        return record;
+    }
+
+    // Says so when the row names another address, but not the whole of it: letters must not go to the new
+    // street in the old town.
+    std::string kept_address() const
+    {
+        return names_another_address_ && !left_out_.empty()
+            ? "Die Anschrift bleibt, wie sie gespeichert ist. In der Liste fehlt: " + join(left_out_, ", ")
+            : "";
     }
 
 private:
     static bool is_composed(std::string_view field)
     {
-        constexpr std::string_view COMPOSED[] = {
-            "street", "country", "country_code", "zip", "datev_creditor_account_no", "datev_creditor_number"};
+        constexpr std::string_view COMPOSED[] = {"street", "house_no", "zip", "postcode", "city", "country",
+            "country_code", "address_addition", "datev_creditor_account_no", "datev_creditor_number"};
         return std::ranges::find(COMPOSED, field) != std::end(COMPOSED);
     }
 
@@ -380,28 +380,102 @@ private:
             || (text == "'" + imported && std::ranges::find(own, text) != own.end());
     }
 
-    void lay_street(Record& stored) const
+    bool has_street() const
     {
-        if (!preview_.maps("street") || same(stored.street, imported_.street))
-            return;
-        if (!tells("house_no")) {
-            if (same(stored.street + " " + stored.house_no, imported_.street))
-                return;
-            if (ends_with_house_number(imported_.street))
-                stored.house_no.clear();
+        return (same(stored_.street, imported_.street) && same(stored_.house_no, imported_.house_no))
+            || same(stored_.street + " " + stored_.house_no,
+                trimmed(imported_.street + " " + imported_.house_no));
+    }
+
+    // "Hauptstr." where "Hauptstr. 5" is stored, in one field or in two.
+    bool lacks_number() const
+    {
+        if (imported_.street.empty() || !imported_.house_no.empty() || has_street())
+            return false;
+        const auto begin = imported_.street + " ";
+        return same(stored_.street, imported_.street)
+            || (stored_.street.starts_with(begin) && is_digit(stored_.street[begin.size()]));
+    }
+
+    bool has_postcode() const
+    {
+        if constexpr (std::is_same_v<Record, Customer>) // lists show either of them
+            if (same(text_or(stored_.zip, stored_.postcode), imported_.postcode))
+                return true;
+        return same(stored_.postcode, imported_.postcode);
+    }
+
+    bool has_country() const
+    {
+        const auto& shown = preview_.maps("country_code") ? text_or(stored_.country_code, stored_.country)
+                                                          : text_or(stored_.country, stored_.country_code);
+        return country_code_of(shown) == imported_.country_code;
+    }
+
+    void compare_part(const char* name, bool differs, bool is_left_out)
+    {
+        names_another_address_ |= differs;
+        if (is_left_out)
+            left_out_.emplace_back(name);
+    }
+
+    void compare_address()
+    {
+        const auto& row = imported_;
+        const bool without_number = lacks_number();
+        const bool same_street = without_number || has_street();
+        const bool same_postcode = has_postcode();
+        const bool same_city = same(stored_.city, row.city);
+        compare_part("Straße", !same_street && !(row.street + row.house_no).empty(),
+            row.street.empty() && !stored_.street.empty());
+        compare_part("Hausnummer", false, without_number);
+        compare_part("PLZ", !same_postcode && !row.postcode.empty(), !same_postcode && row.postcode.empty());
+        compare_part("Ort", !same_city && !row.city.empty(), !same_city && row.city.empty());
+        // The same town is in the same country; elsewhere DE is assumed, as for new contacts.
+        const bool other_town = !same_city && (!same_postcode || row.postcode.empty())
+            && !(stored_.postcode + stored_.city).empty();
+        const bool is_abroad = !stored_.country.empty() && !has_country();
+        compare_part(
+            "Land", row_.names_country && !has_country(), !row_.names_country && other_town && is_abroad);
+        if constexpr (std::is_same_v<Record, Customer>) {
+            const bool is_told = tells("address_addition");
+            const bool same_addition = same(stored_.address_addition, row.address_addition);
+            compare_part(
+                "Adresszusatz", is_told && !same_addition, !is_told && !same_addition && same_street);
         }
-        stored.street = imported_.street;
     }
 
-    void lay_country(Record& stored) const
+    void lay_address(Record& record) const
     {
-        const auto& shown = preview_.maps("country_code") ? text_or(stored.country_code, stored.country)
-                                                          : text_or(stored.country, stored.country_code);
-        if (row_.names_country && country_code_of(shown) != imported_.country_code)
-            stored.country = stored.country_code = imported_.country_code;
+        if (!has_street()) {
+            record.street = imported_.street;
+            record.house_no = imported_.house_no;
+        }
+        if (!has_postcode())
+            record.postcode = imported_.postcode;
+        if (!same(stored_.city, imported_.city))
+            record.city = imported_.city;
+        if (row_.names_country && !has_country())
+            record.country = record.country_code = imported_.country_code;
+        if constexpr (std::is_same_v<Record, Customer>) {
+            if (!has_postcode())
+                record.zip = record.postcode;
+            if (!same(stored_.address_addition, imported_.address_addition))
+                record.address_addition = imported_.address_addition;
+        }
     }
 
-    void lay_datev_accounts(Record& stored) const requires std::is_same_v<Record, Vendor>
+    // It belongs to the account.
+    void forget_bank(Record& record) const
+    {
+        const auto iban = Kind::ACCOUNT[0].member;
+        if (compact(record.*iban) != compact(stored_.*iban))
+            for (const auto& [name, member] : Kind::ACCOUNT)
+                if (!tells(name))
+                    (record.*member).clear();
+    }
+
+    void lay_datev_accounts(Record& record) const requires std::is_same_v<Record, Vendor>
     {
         const bool accounts = preview_.maps("datev_creditor_account_no");
         const bool numbers = preview_.maps("datev_creditor_number");
@@ -410,17 +484,41 @@ private:
         const auto& imported = imported_.datev_creditor_number;
         const bool one_column = accounts != numbers;
         if (one_column
-            && (same(stored.datev_creditor_number, imported)
-                || same(stored.datev_creditor_account_no, imported)))
+            && (same(stored_.datev_creditor_number, imported)
+                || same(stored_.datev_creditor_account_no, imported)))
             return;
-        stored.datev_creditor_account_no = imported_.datev_creditor_account_no;
-        stored.datev_creditor_number = imported_.datev_creditor_number;
+        record.datev_creditor_account_no = imported_.datev_creditor_account_no;
+        record.datev_creditor_number = imported_.datev_creditor_number;
     }
 
     const ContactImportPreview& preview_;
     const ContactImportRowPlan& row_;
     const Record& imported_;
+    const Record& stored_;
+    bool names_another_address_ = false;
+    std::vector<std::string> left_out_; // parts of it that the row does not say
 };
+
+void plan_rows(const ContactList& list, const HeaderMapping& mapping, const database::SQLiteStore* store,
+    DuplicateStrategy strategy, ContactImportPreview& preview)
+{
+    with_kind(*preview.detected_contact_type, [&]<class Kind>(Kind) {
+        Planner<Kind> planner(list, mapping, store);
+        int row_no = 1;
+        for (const auto& cells : list.rows) {
+            auto& row = preview.rows.emplace_back(planner.plan(cells, ++row_no, strategy));
+            if (const auto* stored = planner.stored(row))
+                if (auto text = Overlay<Kind>(preview, row, *stored).kept_address(); !text.empty())
+                    row.warnings.push_back(std::move(text));
+        }
+    });
+    for (const auto& row : preview.rows) {
+        for (const auto& error : row.errors)
+            add_issue(preview, IssueLevel::blocker, "row_error", error, row.row_no);
+        for (const auto& warning : row.warnings)
+            add_issue(preview, IssueLevel::warning, "row_warning", warning, row.row_no);
+    }
+}
 
 // Stores the rows of a file that holds contacts of one kind.
 template <class Kind>
@@ -519,8 +617,11 @@ private:
         if (before && strategy_ == DuplicateStrategy::skip)
             return RowAction::skip;
         if (before) {
-            if (const auto record = Overlay<Kind>(preview_, row).over(*before); record != *before)
+            const Overlay<Kind> overlay(preview_, row, *before);
+            if (const auto record = overlay.result(); record != *before)
                 Kind::write(db, record, before);
+            if (const auto text = overlay.kept_address(); !text.empty())
+                result_.reasons.push_back(reason(row, text));
         } else {
             Kind::write(db, std::get<Record>(row.payload), nullptr);
         }
@@ -537,8 +638,13 @@ private:
     void fail(const ContactImportRowPlan& row, const std::exception& error)
     {
         LOG.error("Kontakte-Import: Persistenzfehler (row {}): {}", row.row_no, error.what());
-        result_.reasons.push_back(fmt::format("Zeile {} ({}): {}", row.row_no, row.number, error.what()));
+        result_.reasons.push_back(reason(row, error.what()));
         ++result_.failed;
+    }
+
+    static std::string reason(const ContactImportRowPlan& row, std::string_view text)
+    {
+        return fmt::format("Zeile {} ({}): {}", row.row_no, row.number, text);
     }
 
     const ContactImportPreview& preview_;

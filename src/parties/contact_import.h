@@ -79,7 +79,7 @@ struct ContactImportResult {
     int skipped = 0;
     int failed = 0;
     int total_rows = 0;
-    std::vector<std::string> reasons; // of the rows that the database refused
+    std::vector<std::string> reasons; // why a row, or its address, was not stored
 };
 
 struct ContactImportRequest {

@@ -4,6 +4,7 @@
 #include "foundation/safe_path.h"
 #include "platform/file.h"
 #include "support/app_data.h"
+#include "support/small_disk.h"
 
 #include <gtest/gtest.h>
 #include <sqlite3.h>
@@ -109,6 +110,24 @@ TEST_F(Connection, CopiesOntoADriveWithoutSharedMemory)
     test::write_text(path, "no database");
     EXPECT_THROW(copy_database(path, copy), SQLite::Exception);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(copy.parent_path()), {}), 1);
+}
+
+TEST_F(Connection, ReadsOnAFullDisk)
+{
+    const auto path = new_database("a.db", "Anna");
+    const auto disk = data_.scratch() / "disk";
+    test::on_small_disk(disk, 2, [&] {
+        std::filesystem::copy_file(path, disk / "closed.db");
+        std::filesystem::copy_file(path, disk / "crashed.db");
+        {
+            auto writer = open_connection(path, Access::write);
+            execute(writer, "UPDATE settings SET value = 'Berta'");
+            std::filesystem::copy_file(path.string() + "-wal", disk / "crashed.db-wal");
+        }
+        test::fill_disk(disk);
+        EXPECT_EQ(owner_of(disk / "closed.db"), "Anna");
+        EXPECT_EQ(owner_of(disk / "crashed.db"), "Berta") << "stands in the log only";
+    });
 }
 
 TEST_F(Connection, CopiesFromAMediumThatCannotBeWritten)

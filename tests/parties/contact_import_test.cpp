@@ -1,5 +1,6 @@
 #include "parties/contact_import.h"
 
+#include "database/store_sql.h"
 #include "foundation/files/csv.h"
 #include "foundation/files/text_encoding.h"
 #include "foundation/files/xlsx_writer.h"
@@ -9,6 +10,7 @@
 #include "support/store_fixture.h"
 
 #include <fmt/format.h>
+#include <random>
 
 namespace orvedo::parties {
 namespace {
@@ -258,6 +260,138 @@ TEST_F(ContactImportTest, KeepsWhatTheFileHasNoColumnFor)
     customer.street = "Neugasse 7";
     customer.house_no.clear();
     EXPECT_EQ(customers_.find_customer("K1"), customer);
+}
+
+TEST_F(ContactImportTest, ChangesAnAddressAsAWholeOrNotAtAll)
+{
+    const Customer stored{.customer_number = "K1",
+        .name = "Löb",
+        .street = "Gänsweg",
+        .house_no = "5",
+        .zip = "01067",
+        .postcode = "01067",
+        .city = "Dresden",
+        .address_addition = "3. OG"};
+    const char* KEPT = "Gänsweg|5|01067|Dresden|DE|3. OG";
+    const struct {
+        const char *header, *row;
+        const char* expected;
+        const char* missing = "";
+    } cases[] = {
+        {"Anschrift;PLZ;Ort", "Am Tor 1;04109;Leipzig", "Am Tor 1||04109|Leipzig|DE|"},
+        {"Adresse;PLZ;Ort", "Am Tor 1;04109;Leipzig", "Am Tor 1||04109|Leipzig|DE|"},
+        {"Straße/Nr.;PLZ;Ort", "Am Tor 1;04109;Leipzig", "Am Tor 1||04109|Leipzig|DE|"},
+        {"Strasse + Nr;PLZ;Ort", "Am Tor 1;04109;Leipzig", "Am Tor 1||04109|Leipzig|DE|"},
+        {"Str.;PLZ;Ort", "Am Tor 1;04109;Leipzig", "Am Tor 1||04109|Leipzig|DE|"},
+        {"Straße, Hausnummer;PLZ;Ort", "Am Tor 1;04109;Leipzig", "Am Tor 1||04109|Leipzig|DE|"},
+        {"Straße und Haus-Nr.;PLZ;Ort", "Am Tor 1;04109;Leipzig", "Am Tor 1||04109|Leipzig|DE|"},
+        {"Adresse;Str.;Nr.;PLZ;Ort", "Löb, Leipzig;Tor;1;04109;Leipzig", "Tor|1|04109|Leipzig|DE|"},
+        {"Straße;PLZ;Ort", "Tor.1;01067;Dresden", "Tor.1||01067|Dresden|DE|"},
+        {"Straße;PLZ;Ort", "Tor 1, 2. OG;01067;Dresden", "Tor 1, 2. OG||01067|Dresden|DE|"},
+        {"Straße;PLZ;Ort", "Am Bahnhof;01067;Dresden", "Am Bahnhof||01067|Dresden|DE|"},
+        {"Straße;PLZ;Ort;Land", "Gänsweg;01067;Dresden;", KEPT},
+        {"Straße;PLZ;Ort", "Gänsweg;04109;Leipzig", KEPT, "Hausnummer, Adresszusatz"},
+        {"Strassenname;PLZ;Ort", "Am Tor 1;04109;Leipzig", KEPT, "Straße"},
+        {"Straße;PLZ;Ort", "Am Tor 1;;Leipzig", KEPT, "PLZ"},
+        {"Straße;Land", "Am Tor 1;Schweiz", KEPT, "PLZ, Ort"},
+        {"Straße;PLZ;Ort;Land", "Am Tor 1;1010;Wien;AT", "Am Tor 1||1010|Wien|AT|"},
+        {"Straße;PLZ;Ort", ";;", KEPT},
+    };
+    for (const auto& [header, row, expected, missing] : cases) {
+        customers_.upsert_customer(stored);
+        auto preview = service_.build_preview(
+            {.file_path = file(fmt::format("Kundennummer;Name;{}\r\nK1;Löb;{}\r\n", header, row))});
+        const auto result = service_.execute_import(preview, DuplicateStrategy::update);
+        const auto now = customers_.find_customer("K1").value();
+        EXPECT_EQ(join({now.street, now.house_no, now.zip, now.city, now.country, now.address_addition}, "|"),
+            expected)
+            << header << ": " << row;
+        EXPECT_EQ(now.postcode, now.zip);
+        const auto said
+            = fmt::format("Die Anschrift bleibt, wie sie gespeichert ist. In der Liste fehlt: {}", missing);
+        EXPECT_EQ(std::ranges::count(preview.rows[0].warnings, said), *missing ? 1 : 0) << header;
+        EXPECT_EQ(join(result.reasons, "\n"), *missing ? "Zeile 2 (K1): " + said : "") << header;
+    }
+}
+
+// Lists that lack columns, and rows that lack cells.
+TEST_F(ContactImportTest, LeavesNoAddressThatNobodyHasWritten)
+{
+    constexpr const char* HEADERS[] = {"Straße", "Hausnr.", "PLZ", "Ort"};
+    const std::vector<std::string> texts[]
+        = {{"", "Weg", "Weg 1", "Tor", "Tor 2"}, {"", "1", "2"}, {"", "01067", "1010"}, {"", "Ulm", "Wien"}};
+    constexpr int CUSTOMERS = 100;
+    using Address = std::array<std::string, std::size(HEADERS)>;
+    std::mt19937 random(1);
+    const auto any_address = [&] {
+        Address address;
+        for (size_t i = 0; i < address.size(); ++i)
+            address[i] = texts[i][random() % texts[i].size()];
+        return address;
+    };
+    const auto printed = [](const Address& parts) {
+        return trimmed(parts[0] + " " + parts[1]) + "|" + parts[2] + "|" + parts[3];
+    };
+    for (unsigned known = 1; known < 1u << std::size(HEADERS); ++known) {
+        run("DELETE FROM customers");
+        std::string list = "Kundennummer;Name";
+        for (size_t i = 0; i < std::size(HEADERS); ++i)
+            list += known >> i & 1 ? fmt::format(";{}", HEADERS[i]) : "";
+        std::map<std::string, std::set<std::string>> written; // by number
+        database::in_transaction(store_, [&](SQLite::Database& db) {
+            for (int i = 0; i < CUSTOMERS; ++i) {
+                const auto number = std::to_string(i);
+                const auto stored = any_address();
+                write_customer(db,
+                    {.customer_number = number,
+                        .name = "N",
+                        .street = stored[0],
+                        .house_no = stored[1],
+                        .zip = stored[2],
+                        .postcode = stored[2],
+                        .city = stored[3]},
+                    nullptr);
+                auto listed = any_address();
+                list += "\r\n" + number + ";N";
+                for (size_t part = 0; part < listed.size(); ++part)
+                    if (known >> part & 1)
+                        list += ";" + listed[part];
+                    else
+                        listed[part].clear();
+                written[number] = {printed(stored), printed(listed)};
+            }
+        });
+        EXPECT_EQ(import(file(list)).updated, CUSTOMERS);
+        for (const auto& now : customers_.list_customers())
+            EXPECT_THAT(written[now.customer_number],
+                testing::Contains(printed({now.street, now.house_no, now.zip, now.city})));
+    }
+}
+
+TEST_F(ContactImportTest, ForgetsTheBankWithItsAccount)
+{
+    customers_.upsert_customer({.customer_number = "1",
+        .name = "N",
+        .bank_account_holder = "Löb",
+        .bank_iban = "DE02",
+        .bank_bic = "BYLA"});
+    vendors_.upsert_vendor(
+        {.vendor_number = "1", .name = "N", .iban = "DE02", .bic = "BYLA", .bank_name = "Bank"});
+    const auto accounts = [&] {
+        const auto customer = customers_.find_customer("1").value();
+        const auto vendor = vendors_.get_vendor_by_number("1").value();
+        return join({customer.bank_iban, customer.bank_bic, customer.bank_account_holder, vendor.iban,
+                        vendor.bic, vendor.bank_name},
+            "|");
+    };
+    const auto import_account = [&](const char* iban) {
+        for (const char* number : {"Kundennummer", "Lieferantennummer"})
+            import(file(fmt::format("{};Name;IBAN\r\n1;N;{}", number, iban)));
+    };
+    import_account("DE 02");
+    EXPECT_EQ(accounts(), "DE 02|BYLA|Löb|DE 02|BYLA|Bank");
+    import_account("DE99");
+    EXPECT_EQ(accounts(), "DE99|||DE99||");
 }
 
 // The list of vendors that the program exports joins fields that are stored apart.

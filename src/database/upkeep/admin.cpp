@@ -79,7 +79,7 @@ std::string read_header(const fs::path& path)
 
 DbAdminResult check_content(const fs::path& path)
 {
-    auto db = open_foreign_database(path);
+    auto db = open_connection(path, Access::read);
     DbAdminResult result{.ok = true};
     const auto health = health_of(db);
     if (health != "OK")

@@ -1,5 +1,6 @@
 #include "einvoice/bundles/bundle_files.h"
 
+#include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
@@ -50,6 +51,18 @@ std::optional<fs::path> BundleFiles::folder_with(std::string_view word) const
             return path(top);
     }
     return std::nullopt;
+}
+
+fs::path present_path(const fs::path& artefacts, const fs::path& written)
+{
+    const auto bundle = artefacts.filename();
+    auto present = get_xr_bundle_root() / bundle;
+    const auto name = std::find(written.begin(), written.end(), bundle);
+    if (name == written.end())
+        return written;
+    for (auto part = std::next(name); part != written.end(); ++part)
+        present /= *part;
+    return fs::exists(present) ? present : written;
 }
 
 std::string_view file_name_of(std::string_view path)

@@ -33,6 +33,10 @@ private:
     std::vector<std::string> names_;
 };
 
+// A file of the bundle that artefacts name: the data folder may have moved since they were made.
+std::filesystem::path present_path(
+    const std::filesystem::path& artefacts, const std::filesystem::path& written);
+
 std::string_view file_name_of(std::string_view path);
 // Official schemas may hold a document type, unlike invoices from outside. Throws XmlError.
 XmlDocument parse_official_xml(const std::filesystem::path& path);

@@ -61,13 +61,13 @@ Json make_anchors(const BundleFiles& bundle)
     return anchors;
 }
 
-// Two ways to write the same path give the same text.
-std::string normalize_path_for_compare(const fs::path& path)
+// The bundle's own folder: all above it may have moved, together with the artefacts.
+std::string folder_for_compare(const fs::path& path)
 {
-    auto text = replace_all(from_path(path.lexically_normal()), "/", "\\");
-    while (text.size() > 1 && text.ends_with('\\'))
+    auto text = replace_all(from_path(path.lexically_normal()), "\\", "/");
+    while (text.size() > 1 && text.ends_with('/'))
         text.pop_back();
-    return to_lower(text);
+    return to_lower(file_name_of(text));
 }
 
 void check_anchor(const Json& anchor, const fs::path& bundle, std::vector<std::string>& problems)
@@ -175,8 +175,7 @@ void verify_official_first_contract(const OfficialFirstContext& context, size_t 
     if (!missing.empty())
         problems.push_back("Autogen-Artefakte fehlen im aktiven Autogen: " + join(missing, ", "));
 
-    if (normalize_path_for_compare(context.bundle_root)
-        != normalize_path_for_compare(to_path(meta.bundle_current_path)))
+    if (folder_for_compare(context.bundle_root) != folder_for_compare(to_path(meta.bundle_current_path)))
         problems.push_back(
             fmt::format("bundle_manifest.meta.bundle_current_path passt nicht zum aktiven Bundle.\n"
                         "  Manifest: {}\n  Actual:   {}",

@@ -351,6 +351,7 @@ std::shared_ptr<const SchemaOrder> SchemaOrder::load(const fs::path& artefacts, 
         Json::sax_parse(file, &reader);
         if (order->types_.empty() || order->namespaces_.empty())
             throw std::runtime_error("No schema tree: " + from_path(path));
+        order->schema_ = present_path(artefacts, order->schema_);
         return order;
     });
 }

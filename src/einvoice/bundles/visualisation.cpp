@@ -108,7 +108,7 @@ Json describe_style_sheets(const BundleFiles& bundle)
 std::optional<fs::path> find_style_sheet(const fs::path& artefacts, StyleSheet which)
 {
     const auto file = read_json_file(artefacts / VISUALISATION_ENTRYPOINTS);
-    const auto folder = to_path(text_at(file.value, "xsl_dir"));
+    const auto folder = present_path(artefacts, to_path(text_at(file.value, "xsl_dir")));
     const std::string_view id = ENTRYPOINTS[static_cast<size_t>(which)].id;
     for (const auto& entry : list_at(file.value, "entrypoints")) {
         auto name = text_at(entry, "file");

@@ -13,6 +13,7 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/invoice_calculator.h"
 #include "sales/document/invoice_kind.h"
+#include "sales/document/legal_name.h"
 #include "sales/document/position_row.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/tax_hints.h"
@@ -92,6 +93,7 @@ void identify_by_tax_number(Seller& seller)
 void map_seller(Seller& seller, const Json& block)
 {
     map_party(seller, block);
+    seller.name = sales::legal_name(block);
     seller.legal_registration = trimmed(first_text(block, {"legal_registration_id", "hr_no"}));
     seller.tax_registration = trimmed(first_text(block, {"tax_no", "tax_number"}));
     seller.contact_name = text_or(trimmed(first_text(block, {"contact_person", "contact"})), seller.name);

@@ -1,5 +1,6 @@
 #include "einvoice/outgoing/output_run.h"
 
+#include "database/failure_text.h"
 #include "einvoice/bundles/contract.h"
 #include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/reference.h"
@@ -21,6 +22,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "pdf/export/base_pdf.h"
 #include "pdf/files/hybrid.h"
@@ -254,7 +256,7 @@ private:
         } catch (const PackError& error) {
             fail({failure_of(error.code, Failure::pack_damaged), error.what(), error.code});
         } catch (const std::exception& error) {
-            fail({Failure::unexpected, error.what()});
+            fail({Failure::unexpected, database::describe_failure(error)});
         }
         return std::move(result_);
     }
@@ -460,9 +462,9 @@ private:
     {
         try {
             copy_file_atomic(result_.file, target);
-        } catch (const std::exception& error) {
+        } catch (const std::system_error& error) {
             log_.error("TARGET_WRITE_FAIL target={} err={}", from_path(target), error.what());
-            throw Stopped{Failure::not_written, error.what()};
+            throw Stopped{Failure::not_written, describe_system_error(error.code())};
         }
         log_.info("TARGET_WRITE_OK target={}", from_path(target));
         const auto written = std::exchange(result_.file, target);

@@ -1,5 +1,6 @@
 #include "einvoice/outgoing/sent_files.h"
 
+#include "database/failure_text.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -63,7 +64,7 @@ void keep_sent_file(
     } catch (const std::exception& error) {
         LOG.error("{} nicht archiviert: {}", artifact_kind, error.what());
         result.notes.push_back(
-            fmt::format("Die Datei konnte nicht im Archiv abgelegt werden: {}", error.what()));
+            "Die Datei konnte nicht im Archiv abgelegt werden: " + database::describe_failure(error));
     }
 }
 

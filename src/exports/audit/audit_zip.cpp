@@ -107,8 +107,9 @@ std::vector<Json> read_datev_runs(const ExportJob& job)
         {first_day(job.period), AuditLog::next_day(job.period)});
 }
 
-// Adds the technical log of each run; answers how many there were.
-size_t collect_export_protocols(const Package& package, const std::vector<Json>& runs)
+// Adds the technical log of each run; answers how many there were, and names the others.
+size_t collect_export_protocols(
+    const Package& package, const std::vector<Json>& runs, std::vector<std::string>& missing)
 {
     size_t found = 0;
     for (const auto& run : runs) {
@@ -123,6 +124,7 @@ size_t collect_export_protocols(const Package& package, const std::vector<Json>&
             ++found;
         } else {
             package.add_text(name + ".missing.txt", "Protocol missing for run_id=" + id);
+            missing.push_back("Protokoll des DATEV-Exports vom " + text_at(run, "created_at").substr(0, 10));
         }
     }
     return found;
@@ -149,7 +151,8 @@ ExportPart write_audit_zip(const ExportJob& job, const AuditFilter& filter)
     package.add_text("audit_log.csv", log.csv());
     package.add_text("audit_report_human.md", log.report(job.period));
     package.add_text("export_history.json", to_pretty_json(Json(runs)));
-    const auto protocols = collect_export_protocols(package, runs);
+    ExportOutcome outcome{.lines = {fmt::format("Ereignisse: {}", log.count())}};
+    const auto protocols = collect_export_protocols(package, runs, outcome.missing);
 
     const Json metadata = {{"export_type", "GOBD_AUDIT_ZIP"}, {"tool_version", EXPORT_TOOL_VERSION},
         {"period", {{"from", first_day(job.period)}, {"to", last_day(job.period)}}},
@@ -171,7 +174,7 @@ ExportPart write_audit_zip(const ExportJob& job, const AuditFilter& filter)
     report.target = package.finish();
     report.records_count = static_cast<int>(log.count());
     report.checksum_sha256 = sha256_file(report.target).value_or("");
-    return {std::move(report), {.lines = {fmt::format("Ereignisse: {}", log.count())}}};
+    return {std::move(report), std::move(outcome)};
 }
 
 ExportOutcome export_gobd_audit_zip(const ExportJob& job, const AuditFilter& filter)

@@ -280,6 +280,9 @@ ExportPart add_idea_pruefdaten(const Package& root, const ExportJob& job, const 
     root.add_listing("checksums.sha256", render_checksums);
     add_protocol(root, report);
     ExportOutcome outcome{.lines = {fmt::format("Rechnungen: {}", tables.invoices.size())}};
+    for (const auto& number : tables.skipped)
+        outcome.warnings.push_back(
+            "Rechnung " + number + ": Ihr Kunde ist nicht gespeichert und fehlt in den Stammdaten.");
     if (job.period.first || job.period.last)
         outcome.missing = invoices_left_out(job);
     return {std::move(report), std::move(outcome)};

@@ -2,6 +2,7 @@
 
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -10,8 +11,6 @@
 namespace orvedo::exports {
 
 namespace {
-
-constexpr const char* USUAL_TEXT = "Rechnung {invoice_number} - {customer_name}";
 
 // What the full layout settles whatever the settings say.
 constexpr int FULL_BELEGFELD1 = 36;
@@ -194,7 +193,7 @@ private:
         row.umsatz = amount.gross.is_negative() ? -amount.gross : amount.gross;
         row.gegenkonto = full_ ? full_length_account(account, settings_.account_length) : account;
         row.vat_key = vat_key;
-        row.buchungstext = booking_text(amount.vat_rate, vat_key, one_of_several, deducted);
+        row.buchungstext = booking_text(amount, vat_key, one_of_several, deducted);
         result_.rows.push_back(std::move(row));
     }
 
@@ -208,23 +207,26 @@ private:
         return {};
     }
 
-    std::string booking_text(const std::string& vat_rate, const std::string& vat_key, bool one_of_several,
+    std::string booking_text(const RateAmount& amount, const std::string& vat_key, bool one_of_several,
         const std::string& deducted) const
     {
         const auto text_for = [&](const std::string& customer_name) {
-            auto text = deducted.empty() ? render_booking_text(settings_.booking_text_template,
-                            {invoice_.invoice_number, customer_name, vat_rate, vat_key})
-                                         : deducted + " - " + customer_name;
-            return one_of_several ? fmt::format("{} ({}%/{})", text, vat_rate, vat_key) : text;
+            return deducted.empty() ? render_booking_text(settings_.booking_text_template,
+                       {invoice_.invoice_number, customer_name, amount.vat_rate, vat_key})
+                                    : deducted + " - " + customer_name;
         };
+        const auto reason = untaxed_as(amount);
+        const auto end = (reason.empty() ? "" : ", " + reason)
+            + (one_of_several ? fmt::format(" ({}%/{})", amount.vat_rate, vat_key) : "");
         auto text = text_for(invoice_.customer_name);
-        if (!full_ || length_of(text) <= FULL_TEXT)
-            return text;
+        const auto room = FULL_TEXT - length_of(end);
+        if (!full_ || length_of(text) <= room)
+            return text + end;
         // The name gives way, not what stands behind it.
-        const auto excess = length_of(text) - FULL_TEXT;
+        const auto excess = length_of(text) - room;
         const auto name = length_of(invoice_.customer_name);
         text = text_for(trimmed(first_characters(invoice_.customer_name, name > excess ? name - excess : 0)));
-        return first_characters(text, FULL_TEXT);
+        return first_characters(text, room) + end;
     }
 
     const DatevInvoiceData& invoice_;
@@ -255,11 +257,11 @@ BelegfeldNormalization normalize_belegfeld_1(
             {"DATEV_BELEGFELD1_OVERFLOW", "Rechnungsnummer überschreitet Belegfeld-1-Limit.", FIELD});
     } else if (result.value.size() > limit) {
         result.value = shortened(result.value, limit);
-        result.warnings.push_back(
-            {"DATEV_BELEGFELD1_NORMALIZED", "Belegfeld 1 wurde deterministisch normalisiert.", FIELD});
+        result.warnings.push_back({"DATEV_BELEGFELD1_NORMALIZED",
+            "Belegfeld 1 wurde deterministisch normalisiert.", FIELD, Audience::report});
     } else if (result.value != number) {
-        result.warnings.push_back(
-            {"DATEV_BELEGFELD1_CLEANED", "Rechnungsnummer wurde für DATEV-Zeichensatz bereinigt.", FIELD});
+        result.warnings.push_back({"DATEV_BELEGFELD1_CLEANED",
+            "Rechnungsnummer wurde für DATEV-Zeichensatz bereinigt.", FIELD, Audience::report});
     } else {
         return result;
     }
@@ -267,11 +269,22 @@ BelegfeldNormalization normalize_belegfeld_1(
     return result;
 }
 
+std::string untaxed_as(const RateAmount& amount)
+{
+    constexpr std::pair<std::string_view, const char*> REASONS[]
+        = {{"AE", "§ 13b"}, {"K", "innergem. Lieferung"}, {"G", "Ausfuhr"}, {"O", "nicht steuerbar"}};
+    for (const auto& [category, reason] : REASONS)
+        if (amount.untaxed == category)
+            return reason;
+    return {};
+}
+
 std::string render_booking_text(const std::string& booking_template, const BookingText& values)
 {
-    if (auto text = filled(text_or(trimmed(booking_template), USUAL_TEXT), values))
+    const auto usual = text_at(fallback_settings(), "datev.extf700.booking_text_template");
+    if (auto text = filled(text_or(trimmed(booking_template), usual), values))
         return std::move(*text);
-    return trimmed(*filled(USUAL_TEXT, values));
+    return trimmed(*filled(usual, values));
 }
 
 MappedInvoice map_invoice_to_booking_rows(const DatevInvoiceData& invoice, const std::string& debtor_account,

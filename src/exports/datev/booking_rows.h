@@ -55,6 +55,9 @@ struct BookingText {
     std::string vat_rate;
     std::string vat_key;
 };
+// Why no VAT is charged, where that belongs on an account of its own: "§ 13b". The settings know one for all.
+std::string untaxed_as(const RateAmount& amount);
+
 // Replaces {invoice_number} and the like. A template that names anything else gives the usual text.
 std::string render_booking_text(const std::string& booking_template, const BookingText& values);
 

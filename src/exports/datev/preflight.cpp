@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "sales/document/stored_number.h"
 
@@ -17,10 +18,9 @@ constexpr int SHORTEST_ACCOUNT = 4;
 constexpr int LONGEST_ACCOUNT = 8;
 constexpr long long USUAL_DEBTOR_START = 1400001;
 
-const Json& default_vat_keys()
+const Json& usual(std::string_view key)
 {
-    static const Json KEYS = {{"19.0", "S0"}, {"7.0", "S7"}, {"0.0", "Z"}};
-    return KEYS;
+    return get(object_at(fallback_settings(), "datev.extf700"), key);
 }
 
 std::optional<long long> whole_number(const Json& value)
@@ -46,7 +46,10 @@ constexpr Identity IDENTITIES[] = {{"advisor_number", "DATEV_ADVISOR_NUMBER", "B
 
 class Preflight {
 public:
-    explicit Preflight(const Json& settings) : block_(object_at(settings, "datev.extf700")) { }
+    explicit Preflight(const Json& settings)
+        : settings_(settings), block_(object_at(settings, "datev.extf700"))
+    {
+    }
 
     DatevPreflightResult run()
     {
@@ -65,13 +68,14 @@ public:
         check_debtor_start();
         if (get(block_, "export_dunning") == true && text("dunning_fee_account").empty())
             warn("dunning_fee_account", "DATEV_DUNNING_FEE_ACCOUNT_MISSING",
-                "Mahnungs-Export ist aktiv, aber Erlöskonto Mahngebühren fehlt.");
+                "Mahnungs-Export ist aktiv, aber Erlöskonto Mahngebühren fehlt. Gebucht wird auf "
+                    + DatevSettings(settings_).dunning_fee_account + ".");
         if (text("booking_text_template").empty())
             warn("booking_text_template", "DATEV_BOOKING_TEXT_TEMPLATE_EMPTY",
-                "Buchungstext-Template ist leer.");
+                "Buchungstext-Template ist leer.", Audience::report);
         if (text("document_ref_template").empty())
             warn("document_ref_template", "DATEV_DOCUMENT_REF_TEMPLATE_EMPTY",
-                "Belegreferenz-Template ist leer.");
+                "Belegreferenz-Template ist leer.", Audience::report);
         return std::move(result_);
     }
 
@@ -82,9 +86,10 @@ private:
     {
         result_.blockers.push_back({code, message, std::string("datev.extf700.") + key});
     }
-    void warn(const char* key, const char* code, const char* message)
+    void warn(
+        const char* key, const char* code, const std::string& message, Audience audience = Audience::user)
     {
-        result_.warnings.push_back({code, message, std::string("datev.extf700.") + key});
+        result_.warnings.push_back({code, message, std::string("datev.extf700.") + key, audience});
     }
 
     void check_identity(const Identity& identity)
@@ -126,6 +131,7 @@ private:
                 "Debitor-Startnummer liegt unter 1400001 (empfohlener DATEV-Standardbereich).");
     }
 
+    const Json& settings_;
     const Json& block_;
     DatevPreflightResult result_;
 };
@@ -158,34 +164,34 @@ std::string format_datev_issues(
 
 DatevSettings::DatevSettings(const Json& settings) : block(object_at(settings, "datev.extf700"))
 {
-    const auto text = [&](const char* key, const char* fallback = "") {
-        return text_or(trimmed_at(block, key), fallback);
-    };
+    const auto text = [&](const char* key) { return text_or(trimmed_at(block, key), as_text(usual(key))); };
     // 0 counts as not set.
-    const auto number = [&](const char* key, long long fallback) {
+    const auto number = [&](const char* key) {
         const auto value = whole_number(get(block, key)).value_or(0);
-        return value ? value : fallback;
+        return value ? value : whole_number(usual(key)).value_or(0);
     };
     advisor_number = text("advisor_number");
     client_number = text("client_number");
-    account_length = static_cast<int>(number("account_length", SHORTEST_ACCOUNT));
-    encoding_mode = normalize_datev_encoding_mode(text("encoding_mode", "utf8_bom"));
-    debtor_start_number = number("debtor_start_number", USUAL_DEBTOR_START);
+    account_length = static_cast<int>(number("account_length"));
+    encoding_mode = normalize_datev_encoding_mode(text("encoding_mode"));
+    debtor_start_number = number("debtor_start_number");
     revenue_accounts_by_vat = get(block, "revenue_accounts_by_vat");
     const auto& keys = get(block, "vat_keys_by_vat");
-    vat_keys_by_vat = is_unset(keys) ? default_vat_keys() : keys;
+    vat_keys_by_vat = is_unset(keys) ? usual("vat_keys_by_vat") : keys;
     booking_text_template = text("booking_text_template");
-    belegdatum_format = text("belegdatum_format", "ddMM");
-    belegfeld1_maxlen = static_cast<int>(number("belegfeld1_maxlen", 12));
-    belegfeld1_strategy = text("belegfeld1_strategy", "normalize_stable");
-    belegfeld2_maxlen = static_cast<int>(number("belegfeld2_maxlen", 60));
+    belegdatum_format = text("belegdatum_format");
+    belegfeld1_maxlen = static_cast<int>(number("belegfeld1_maxlen"));
+    belegfeld1_strategy = text("belegfeld1_strategy");
+    belegfeld2_maxlen = static_cast<int>(number("belegfeld2_maxlen"));
     export_dunning = get(block, "export_dunning") == true;
     dunning_fee_account = text("dunning_fee_account");
-    constexpr long long USUAL_FEE = 5; // for each stage
+    // The usual one is filled up with zeros: where accounts are shorter, 840500 is 8405.
+    while (std::ssize(dunning_fee_account) > account_length && dunning_fee_account.ends_with('0'))
+        dunning_fee_account.pop_back();
     for (size_t i = 0; i < dunning_fees.size(); ++i) {
-        const auto stage = static_cast<long long>(i) + 1;
-        const auto fee = sales::stored_number(get(block, "dunning_fee_stage" + std::to_string(stage)));
-        dunning_fees[i] = fee.value_or(Decimal(USUAL_FEE * stage));
+        const auto key = "dunning_fee_stage" + std::to_string(i + 1);
+        const auto fee = sales::stored_number(get(block, key));
+        dunning_fees[i] = fee ? *fee : sales::stored_number(usual(key)).value_or(Decimal());
     }
 }
 

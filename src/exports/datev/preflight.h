@@ -30,16 +30,16 @@ struct DatevSettings {
     Json block = Json::object(); // as stored
     std::string advisor_number;
     std::string client_number;
-    int account_length = 4;
+    int account_length = 0;
     std::string encoding_mode;
     long long debtor_start_number = 0;
     Json revenue_accounts_by_vat;
     Json vat_keys_by_vat;
     std::string booking_text_template;
     std::string belegdatum_format;
-    int belegfeld1_maxlen = 12;
+    int belegfeld1_maxlen = 0;
     std::string belegfeld1_strategy;
-    int belegfeld2_maxlen = 60;
+    int belegfeld2_maxlen = 0;
     bool export_dunning = false;
     std::string dunning_fee_account;
     std::array<Decimal, 3> dunning_fees; // flat ones, by stage

@@ -27,11 +27,8 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* LEFT_OUT = "DATEV_INVOICE_LEFT_OUT";
-constexpr const char* OF_NO_COMPANY = "DATEV_MANDANT_ID_MISSING";
-constexpr const char* OF_NO_DAY = "DATEV_INVOICE_DATE_UNREADABLE";
 constexpr const char* EXPORTED_AGAIN = "DATEV_EXPORTED_AGAIN";
 constexpr const char* FORGOTTEN = "DATEV_INVOICES_FORGOTTEN";
-constexpr const char* SHARED_ACCOUNT = "DATEV_DEBTOR_ACCOUNT_SHARED";
 constexpr size_t MOST_ROWS = 99'999; // that the format takes in one file
 
 Date first_of_month(Date day)
@@ -133,9 +130,10 @@ void DatevExport::block(const char* code, const std::string& message, const char
     result_.blockers.push_back({code, message, field_path});
 }
 
-void DatevExport::warn(const char* code, const std::string& message, const char* field_path)
+void DatevExport::warn(
+    const char* code, const std::string& message, const char* field_path, Audience audience)
 {
-    result_.warnings.push_back({code, message, field_path});
+    result_.warnings.push_back({code, message, field_path, audience});
 }
 
 void DatevExport::check_period()
@@ -163,7 +161,7 @@ void DatevExport::read_invoices()
         accept(invoice);
     });
     if (!of_no_company_.empty())
-        warn(OF_NO_COMPANY,
+        warn("DATEV_MANDANT_ID_MISSING",
             fmt::format(
                 "Rechnungen im Zeitraum, die zu keiner gespeicherten Firma gehören: {} ({}). Sie fehlen im "
                 "Export. Bitte ihre Firma unter deren damaligem Namen anlegen oder alle Firmen exportieren.",
@@ -173,6 +171,7 @@ void DatevExport::read_invoices()
         return;
     leave_out_refused();
     warn_of_double_bookings(exported);
+    warn_of_one_account_for_all();
     warn_of_forgotten_invoices(invoices, all, exported);
     if (settings_.export_dunning && !is_blocked())
         add_dunning_fees(exported);
@@ -196,10 +195,11 @@ std::vector<std::string> DatevExport::choose_invoices(
             ids.push_back(row.id);
         else if (company_->takes(row.id))
             warn("DATEV_INVOICE_STATUS_SKIPPED",
-                row.number + ": Status " + row.status + " ist nicht exportfähig.", "invoice.status");
+                row.number + ": Status " + row.status + " ist nicht exportfähig.", "invoice.status",
+                Audience::report);
     }
     if (!of_no_day.empty())
-        warn(OF_NO_DAY,
+        warn("DATEV_INVOICE_DATE_UNREADABLE",
             fmt::format(
                 "Rechnungen, deren Datum nicht lesbar ist: {} ({}). Sie fehlen in jedem Export. Bitte "
                 "geben Sie sie Ihrem Steuerberater als Beleg.",
@@ -222,7 +222,7 @@ void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>&
                 settings_.client_number, text_or(options_.mandant_label, "der gebuchten Firma")),
             "datev.extf700.client_number");
     if (const auto shared = debtors_->shared_accounts(); !shared.empty())
-        warn(SHARED_ACCOUNT,
+        warn("DATEV_DEBTOR_ACCOUNT_SHARED",
             fmt::format("Mehrere Kunden haben dasselbe Debitorenkonto: {}. In den Büchern lässt sich nicht "
                         "trennen, wer was schuldet. Ist es kein Sammelkonto, leeren Sie bitte bei einem von "
                         "ihnen das Feld „DATEV Debitor“: Der nächste Export vergibt ein neues.",
@@ -237,6 +237,19 @@ void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>&
                 "bucht sie doppelt.",
                 again, documents_.size()),
             "date_range");
+}
+
+void DatevExport::warn_of_one_account_for_all()
+{
+    if (untaxed_.size() < 2)
+        return;
+    std::vector<std::string> kinds;
+    for (const auto& [reason, numbers] : untaxed_)
+        kinds.push_back(reason + " (" + join(first_few({numbers.begin(), numbers.end()}), ", ") + ")");
+    warn("DATEV_UNTAXED_ON_ONE_ACCOUNT",
+        "Umsätze ohne Umsatzsteuer stehen auf einem Konto, gehören aber auf verschiedene: "
+            + join(kinds, "; ") + ". Bitte sagen Sie es Ihrem Steuerberater.",
+        "datev.extf700.revenue_accounts_by_vat");
 }
 
 // From the first month that was handed over.
@@ -325,6 +338,9 @@ bool DatevExport::book(const DatevInvoiceData& invoice)
     }
     append(result_.warnings, remarks_on(invoice));
     append(result_.warnings, std::move(mapped.warnings));
+    for (const auto& amount : invoice.booked.amounts.rates)
+        if (!amount.untaxed.empty() && !amount.gross.is_zero())
+            untaxed_[text_or(untaxed_as(amount), "andere")].insert(invoice.invoice_number);
     for (auto& row : mapped.rows) {
         row.konto = account;
         rows_.push_back(std::move(row));
@@ -375,8 +391,6 @@ void DatevExport::leave_out_refused()
 void DatevExport::add_dunning_fees(const std::unordered_set<std::string>& exported)
 {
     const auto& fee_account = settings_.dunning_fee_account;
-    if (fee_account.empty())
-        return; // the settings check has said so
     if (layout_.is_full() && fee_account.size() > static_cast<size_t>(settings_.account_length))
         return block("DATEV_DUNNING_FEE_ACCOUNT_TOO_LONG",
             "Erlöskonto Mahngebühren " + fee_account + " ist länger als die Sachkontenlänge.",
@@ -607,14 +621,9 @@ void DatevExport::write_protocol() const
 
 std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnings)
 {
-    constexpr const char* CODES[] = {"DATEV_EXPORT_REGISTRY_UNAVAILABLE", "DATEV_EXPORT_LOG_UNAVAILABLE",
-        "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE", EXPORTED_AGAIN,
-        "DATEV_SEVERAL_COMPANIES", "DATEV_CLIENT_NUMBER_WRITTEN", FORGOTTEN, "DATEV_DUNNING_CURRENCY",
-        "DATEV_DUNNING_INV_MISSING", "DATEV_DUNNING_DEBTOR_FAILED", OF_NO_COMPANY, OF_NO_DAY, LEFT_OUT,
-        SHARED_ACCOUNT};
     std::vector<std::string> messages;
     for (const auto& issue : warnings)
-        if (std::ranges::count(CODES, issue.code) > 0)
+        if (issue.audience == Audience::user)
             messages.push_back(issue.message);
     return messages;
 }

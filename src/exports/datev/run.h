@@ -11,7 +11,9 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <unordered_set>
@@ -73,6 +75,7 @@ private:
     MappedInvoice map(const DatevInvoiceData& invoice) const;
     void leave_out_refused();
     void warn_of_double_bookings(const std::unordered_set<std::string>& exported);
+    void warn_of_one_account_for_all();
     void warn_of_forgotten_invoices(BookedInvoices& invoices, std::span<const sales::ArchiveRow> all,
         const std::unordered_set<std::string>& exported);
     std::optional<Period> months_before() const;
@@ -86,7 +89,8 @@ private:
     void write_logs();
     void write_protocol() const;
     void block(const char* code, const std::string& message, const char* field_path);
-    void warn(const char* code, const std::string& message, const char* field_path);
+    void warn(const char* code, const std::string& message, const char* field_path,
+        Audience audience = Audience::user);
 
     const ExportJob& job_;
     DatevRunOptions options_;
@@ -102,9 +106,10 @@ private:
     std::vector<ExportedDocument> dunning_fees_;
     std::vector<std::string> sellers_; // each once
     std::vector<std::string> of_no_company_;
+    std::map<std::string, std::set<std::string>> untaxed_; // invoices without VAT, by the reason
 };
 
-// Those that may cost money, among the many that the report keeps: who makes a package must hear of them.
+// What is not for the report alone.
 std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnings);
 
 // Where the two files go that belong to a chosen name: "April.csv" gives "EXTF_April_Buchungen.csv" and

@@ -9,6 +9,9 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 
+#include <fmt/format.h>
+#include <stdexcept>
+
 namespace orvedo::exports {
 
 namespace {
@@ -32,6 +35,9 @@ std::string render_csv(const ListTable& table, std::string (*field)(const std::s
     append_csv_row(csv, table.columns);
     std::vector<std::string> fields;
     for (const auto& row : table.rows) {
+        if (row.size() != table.columns.size())
+            throw std::logic_error(
+                fmt::format("{} cells below {} headings", row.size(), table.columns.size()));
         fields.clear();
         for (const auto& cell : row) {
             const auto* amount = std::get_if<double>(&cell);

@@ -147,21 +147,17 @@ Json issues_as_json(const std::vector<DatevIssue>& issues)
 ListTable open_item_report(const ExportJob& job)
 {
     auto table = open_item_table(open_items_on_last_day(job));
-    table.columns = {"invoice_id", "invoice_number", "customer", "invoice_date", "due_date", "gross",
-        "allocated", "open_amount", "status", "currency", "due_amount"};
+    std::ranges::replace(table.columns, "gross_amount", "gross");
+    std::ranges::replace(table.columns, "allocated_amount", "allocated");
     return table;
 }
 
 ListTable dunning_report(const ExportJob& job)
 {
-    const auto letters = letter_table(job, letters_in_period(job));
-    ListTable table{{"dunning_id", "invoice_number", "stage_label", "date", "customer", "amount", "status",
-                        "pdf_path", "currency"},
-        {}};
-    for (auto row : letters.rows) {
+    auto table = letter_table(job, letters_in_period(job));
+    table.columns.insert(table.columns.begin() + 2, "stage_label"); // what the number says, too
+    for (auto& row : table.rows)
         row.insert(row.begin() + 2, row[1]);
-        table.rows.push_back(std::move(row));
-    }
     return table;
 }
 

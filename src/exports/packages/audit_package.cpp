@@ -16,6 +16,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <functional>
 #include <set>
@@ -126,6 +127,7 @@ public:
             for (auto& name : part.outcome.missing)
                 if (named.insert(name).second)
                     outcome.missing.push_back(std::move(name));
+            std::ranges::move(part.outcome.warnings, std::back_inserter(outcome.warnings));
         }
         return outcome;
     }

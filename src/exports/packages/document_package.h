@@ -34,6 +34,7 @@ public:
     std::string summary() const;
 
     const DocumentPackageCounts& counts() const { return counts_; }
+    // For the report alone.
     const std::vector<std::string>& warnings() const { return warnings_; }
     // The documents that are not inside, for the user.
     const std::vector<std::string>& missing() const { return missing_; }

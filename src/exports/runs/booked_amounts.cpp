@@ -34,20 +34,26 @@ std::optional<Decimal> first_cents(const Json& record, Keys keys)
 }
 
 // The totals per rate as the invoice shows them, document allowances and charges included.
-std::vector<RateAmount> rates_of_totals(const Json& amounts)
+std::vector<RateAmount> rates_of_totals(const Json& invoice)
 {
     std::vector<RateAmount> rates;
-    const auto& entries = list_at(amounts, "by_tax_rate");
-    for (const auto& entry : entries.empty() ? list_at(amounts, "tax_breakdown") : entries) {
+    const auto& by_category = list_at(invoice, "amounts.tax_breakdown");
+    const auto& by_rate = list_at(invoice, "amounts.by_tax_rate"); // the same sums without their category
+    const auto& entries = by_rate.empty() ? by_category : by_rate;
+    for (size_t i = 0; i < entries.size(); ++i) {
+        const auto& entry = entries[i];
         const auto rate = sales::stored_number(first_value(entry, {"rate", "tax_rate", "vat_rate"}));
         if (!rate)
             continue;
+        std::string untaxed;
+        if (rate->is_zero() && entries.size() == by_category.size())
+            untaxed = sales::vat_category_of({{"tax_category", get(by_category[i], "category")}}, invoice);
         const auto net
             = first_cents(entry, {"net", "taxable_amount", "net_amount", "base_amount"}).value_or(Decimal());
         const auto tax
             = first_cents(entry, {"tax", "tax_amount"}).value_or(net.percent(rate->rounded(1)).rounded());
         rates.push_back({vat_rate_key(*rate), net, tax,
-            first_cents(entry, {"gross", "gross_amount"}).value_or(net + tax)});
+            first_cents(entry, {"gross", "gross_amount"}).value_or(net + tax), untaxed});
     }
     return rates;
 }
@@ -130,7 +136,7 @@ Decimal gross_sum(const std::vector<RateAmount>& rates)
 void turn(BookedAmounts& result)
 {
     for (auto& each : result.rates)
-        each = {each.vat_rate, -each.net, -each.tax, -each.gross};
+        each = {each.vat_rate, -each.net, -each.tax, -each.gross, each.untaxed};
     result.total = -result.total;
 }
 
@@ -141,7 +147,7 @@ BookedAmounts read_booked_amounts(const Json& invoice, const std::string& name)
     BookedAmounts result;
     result.variant = sales::resolve_invoice_kind(invoice).variant;
     result.is_small_business = sales::is_small_business(invoice);
-    result.rates = rates_of_totals(object_at(invoice, "amounts"));
+    result.rates = rates_of_totals(invoice);
     if (result.rates.empty())
         result.rates = rates_of_lines(invoice, name, result);
     const auto stop = [&](const char* code, const std::string& message) {

@@ -9,11 +9,15 @@
 // The amounts of an invoice as they stand in the books.
 namespace orvedo::exports {
 
+// For whom a warning is. The report keeps all of them.
+enum class Audience { user, report };
+
 // What the tax adviser's software would not take, or what the user should know of.
 struct DatevIssue {
     std::string code;
     std::string message; // German
     std::string field_path;
+    Audience audience = Audience::user;
 
     bool operator==(const DatevIssue&) const = default;
 };
@@ -23,6 +27,7 @@ struct RateAmount {
     Decimal net;
     Decimal tax;
     Decimal gross;
+    std::string untaxed; // the VAT category that says why there is none: "AE", "K", …
 
     bool operator==(const RateAmount&) const = default;
 };

@@ -21,43 +21,49 @@ void add(RateAmount& sum, const RateAmount& amount, int sign = 1)
 void add(std::vector<RateAmount>& sums, const std::vector<RateAmount>& amounts, int sign)
 {
     for (const auto& amount : amounts) {
-        auto sum = std::ranges::find(sums, amount.vat_rate, &RateAmount::vat_rate);
+        auto sum = std::ranges::find_if(sums, [&](const RateAmount& each) {
+            return each.vat_rate == amount.vat_rate && each.untaxed == amount.untaxed;
+        });
         if (sum == sums.end())
-            sum = sums.insert(sum, {amount.vat_rate, {}, {}, {}});
+            sum = sums.insert(sum, {amount.vat_rate, {}, {}, {}, amount.untaxed});
         add(*sum, amount, sign);
     }
 }
 
-RateAmount at_rate(const std::string& vat_rate, Decimal gross)
+RateAmount taxed_like(const RateAmount& other, Decimal gross)
 {
     const auto hundred = Decimal(100);
-    const auto net = (gross * hundred).divided_by(hundred + *Decimal::parse(vat_rate), 2);
-    return {vat_rate, net, gross - net, gross};
+    const auto net = (gross * hundred).divided_by(hundred + *Decimal::parse(other.vat_rate), 2);
+    return {other.vat_rate, net, gross - net, gross, other.untaxed};
 }
 
-// As much of the amounts as the gross sum asks for, first at the rate that the deduction names. What they do
-// not hold has that rate, too.
+// As much of the amounts as the gross sum asks for, first at the rate that the deduction names. All of them
+// go as they stand; a part takes nothing from the rates below zero. What is asked for beyond them has the
+// first rate.
 std::vector<RateAmount> part_of(std::vector<RateAmount> amounts, Decimal gross, const std::string& rate)
 {
     std::ranges::stable_partition(amounts, [&](const RateAmount& each) { return each.vat_rate == rate; });
-    const auto first_rate = amounts.empty() ? rate : amounts.front().vat_rate;
-    std::erase_if(amounts, [](const RateAmount& each) { return each.gross <= Decimal(); });
+    const auto first = amounts.empty() ? RateAmount{.vat_rate = rate} : amounts.front();
+    std::erase_if(amounts, [](const RateAmount& each) { return each.gross.is_zero(); });
     RateAmount all;
     for (const auto& each : amounts)
         add(all, each);
     const auto rounding = Decimal::from_cents(2); // by which an invoice's rates may miss its total
-    if (!amounts.empty() && gross + rounding >= all.gross && gross <= all.gross + rounding)
+    const auto beyond = gross - all.gross;
+    if (beyond + rounding >= Decimal()) {
+        if (beyond > rounding || amounts.empty())
+            add(amounts, {taxed_like(first, beyond)}, 1);
         return amounts;
+    }
     std::vector<RateAmount> part;
     for (const auto& each : amounts) {
-        if (gross < each.gross) {
-            part.push_back(at_rate(each.vat_rate, gross));
-            return part;
-        }
-        part.push_back(each);
-        gross -= each.gross;
+        if (each.gross.is_negative())
+            continue;
+        part.push_back(gross < each.gross ? taxed_like(each, gross) : each);
+        gross -= part.back().gross;
+        if (gross.is_zero())
+            break;
     }
-    add(part, {at_rate(first_rate, gross)}, 1);
     return part;
 }
 

@@ -25,6 +25,7 @@ namespace {
 const Logger LOG("export_protocol");
 
 constexpr size_t HISTORY_LENGTH = 1000;
+constexpr int LOCK_WAIT = 10; // seconds
 
 void complete(ExportReport& report)
 {
@@ -116,9 +117,13 @@ ProtocolFiles ExportProtocolWriter::write_protocol(ExportReport report, std::fil
         platform::write_file_atomic(files.txt_path, text_of(protocol));
     });
     attempt("Export-Historie", [&] { add_to_history(protocol, files.json_path); });
-    if (may_write_ && !db_path_.empty()) {
+    // By the store, which asks for the right once more: a long export may have lost it.
+    if (may_write_ && store_) {
         attempt("Exportlauf in der Datenbank", [&] { register_run(protocol, report.target, files); });
-        append_audit_event(db_path_, audit_event(protocol)); // logs its failure by itself
+        attempt("Exportlauf im Audit-Protokoll", [&] {
+            auto db = store_->conn(LOCK_WAIT);
+            append_audit_event(db, audit_event(protocol));
+        });
     }
     return files;
 }
@@ -128,8 +133,9 @@ void ExportProtocolWriter::add_to_history(const Json& protocol, const std::files
     const auto path = get_exports_root() / "export_history.json";
     const auto own_lock = lock_file_changes(path);
     std::optional<database::MetaLock> lock;
-    if (!db_path_.empty()) // without it the entry is written all the same
-        attempt("Sperre der Export-Historie", [&] { lock.emplace(db_path_, std::chrono::seconds(10)); });
+    if (store_) // without it the entry is written all the same
+        attempt("Sperre der Export-Historie",
+            [&] { lock.emplace(store_->db_path(), std::chrono::seconds(LOCK_WAIT)); });
     auto history = read_json_file(path);
     if (history.status == JsonFile::Status::unreadable)
         throw ExportError(history.error);
@@ -152,7 +158,7 @@ void ExportProtocolWriter::register_run(
     const Json& protocol, const std::filesystem::path& target, const ProtocolFiles& files) const
 {
     const auto value = [&](std::string_view path) { return text_at(protocol, path); };
-    auto db = database::open_connection(db_path_, database::Access::write, std::chrono::seconds(10));
+    auto db = store_->conn(LOCK_WAIT);
     database::execute(db,
         "INSERT INTO export_runs (export_id, export_type, created_at, finished_at, status, user_name,"
         " period_from, period_to, records_count, target_path, protocol_json_path, protocol_txt_path,"

@@ -43,8 +43,7 @@ class ExportProtocolWriter {
 public:
     // Database rows are written only with `may_write`.
     explicit ExportProtocolWriter(const ExportSource& source)
-        : db_path_(source.store ? source.store->db_path() : std::filesystem::path()),
-          may_write_(source.may_write)
+        : store_(source.store), may_write_(source.may_write)
     {
     }
 
@@ -57,7 +56,7 @@ private:
     void register_run(
         const Json& protocol, const std::filesystem::path& target, const ProtocolFiles& files) const;
 
-    std::filesystem::path db_path_;
+    std::shared_ptr<database::SQLiteStore> store_;
     bool may_write_;
 };
 

@@ -11,8 +11,13 @@ namespace orvedo::finance {
 
 namespace {
 
+// A link has its time in UTC, a document in local time. Where none can be read, it was archived long ago.
 constexpr const char* LINKED
-    = "SELECT l.target_id, t.currency, substr(t.booking_date, 1, 10), t.amount, l.mapped_amount"
+    = "SELECT l.target_id, t.currency, substr(t.booking_date, 1, 10), t.amount, l.mapped_amount,"
+      " t.amount < 0 AND EXISTS (SELECT 1 FROM snapshots s WHERE s.doc_type = 'INVOICE'"
+      " AND s.doc_id = l.target_id AND s.status = 'ARCHIVED' AND l.created_at >= coalesce(datetime(coalesce("
+      "CASE WHEN json_valid(s.payload_json) THEN s.payload_json ->> '$.meta.status_updated_at' END,"
+      " s.updated_at), 'utc'), ''))"
       " FROM bank_tx_links l JOIN bank_transactions t ON t.id = l.bank_transaction_id"
       " WHERE l.target_type IN (?, ?)";
 
@@ -29,9 +34,9 @@ void LinkedPayments::add(SQLite::Statement& rows)
     while (rows.executeStep()) {
         const auto amount = std::llround(rows.getColumn(3).getDouble() * 100);
         const auto linked = std::llround(std::abs(rows.getColumn(4).getDouble()) * 100);
-        payments_[rows.getColumn(0).getString()].push_back(
-            {currency_or_euro(rows.getColumn(1).getString()), rows.getColumn(2).getString(),
-                amount < 0 ? -linked : linked, is_negligible(std::abs(amount) - linked)});
+        payments_[rows.getColumn(0).getString()].push_back({currency_or_euro(rows.getColumn(1).getString()),
+            rows.getColumn(2).getString(), amount < 0 ? -linked : linked,
+            is_negligible(std::abs(amount) - linked), rows.getColumn(5).getInt() != 0});
     }
 }
 

@@ -37,6 +37,7 @@ struct LinkedPayment {
     std::string day; // 2026-01-31, on which the bank booked it
     long long cents = 0; // below zero for money paid
     bool is_whole = false;
+    bool reopens = false; // it went back after the invoice was archived
 };
 
 class LinkedPayments {

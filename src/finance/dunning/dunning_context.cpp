@@ -5,6 +5,7 @@
 #include "pdf/letter/letter_language.h"
 #include "pdf/letter/logo.h"
 #include "pdf/letter/payment_context.h"
+#include "sales/document/legal_name.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -89,7 +90,7 @@ void write_texts(Json& context, const Json& snapshot, const DunnedInvoice& invoi
         return; // that of the invoice stays
     auto closing = fill(terms.closing_text);
     if (terms.closing_text == default_dunning_closing(language)) // ends with a greeting
-        closing += "\n" + text_at(snapshot, "seller.name");
+        closing += "\n" + text_at(context, "seller.name");
     texts["footer_text"] = trimmed(closing);
 }
 
@@ -104,6 +105,7 @@ Json build_dunning_context(const Json& snapshot, const DunnedInvoice& invoice, c
     const std::string& language, Date today)
 {
     auto context = snapshot.is_object() ? snapshot : Json::object();
+    sales::write_legal_name(context);
     const auto claim = claim_of(invoice, terms);
     // The letter's number counts by this id, as its events do.
     ensure_object(context, "invoice")["id"] = invoice.id;

@@ -31,12 +31,25 @@ struct Candidate {
     double open = 0.0;
     PaymentStatus status = PaymentStatus::open;
     std::vector<ReminderSum> reminders;
+    std::optional<Date> day = {}; // of an invoice
 
     bool is_reminded_of(double amount) const
     {
         return pays_reminder(reminders, std::llround(amount * 100), std::llround(open * 100));
     }
+    bool asks_for(const MatchSide& payment) const
+    {
+        return side.currency == payment.currency
+            && (std::llround(open * 100) == std::llround(payment.amount * 100)
+                || is_reminded_of(payment.amount));
+    }
 };
+
+MatchSide side_of(const TransactionRow& transaction)
+{
+    return {double(transaction.open_cents()) / 100, to_upper(trimmed(transaction.currency)),
+        normalize_bank_match_iban(transaction.counterparty_iban), transaction.counterparty_name};
+}
 
 // The open documents of one kind. Without its number or its contact's account no document reaches the score
 // of a proposal, so that these two indexes find them all.
@@ -56,9 +69,8 @@ public:
     std::vector<MatchingProposal> propose(
         const TransactionRow& transaction, const std::set<std::string>& linked) const
     {
-        const auto left = double(transaction.open_cents()) / 100;
-        const MatchSide payment{left, to_upper(trimmed(transaction.currency)),
-            normalize_bank_match_iban(transaction.counterparty_iban), transaction.counterparty_name};
+        const auto payment = side_of(transaction);
+        const auto left = payment.amount;
         const auto named = numbers_.find(transaction.purpose);
         auto places = named;
         if (const auto account = accounts_.find(payment.iban); account != accounts_.end())
@@ -86,7 +98,36 @@ public:
         return proposals;
     }
 
+    // The first that its customer may have sent for this document: just what it asks for, or any sum since
+    // then that nothing else of his asks for.
+    const TransactionRow* find_sent_for(
+        const std::string& id, std::span<const TransactionRow> transactions) const
+    {
+        const auto own = std::ranges::find(candidates_, id, &Candidate::id);
+        if (own == candidates_.end())
+            return nullptr;
+        const auto may_be_for_it = [&](const TransactionRow& transaction) {
+            const auto payment = side_of(transaction);
+            const auto is_asked_for_by = [&](const Candidate& candidate) {
+                return candidate.asks_for(payment) && has_sent(candidate, payment);
+            };
+            return is_asked_for_by(*own)
+                || (has_sent(*own, payment) && own->day <= parse_date(transaction.booking_date)
+                    && std::ranges::none_of(candidates_, is_asked_for_by));
+        };
+        const auto found = std::ranges::find_if(transactions, may_be_for_it);
+        return found == transactions.end() ? nullptr : &*found;
+    }
+
 private:
+    // Known by his account or his name, whatever the sum.
+    static bool has_sent(const Candidate& candidate, MatchSide payment)
+    {
+        payment.currency = candidate.side.currency;
+        const auto fields = score_match(payment, candidate.side, false).fields;
+        return std::ranges::count(fields, "iban") > 0 || std::ranges::count(fields, "name") > 0;
+    }
+
     const char* target_type_;
     std::vector<Candidate> candidates_;
     NumberIndex numbers_;
@@ -157,7 +198,7 @@ Pool open_invoices(const database::SQLiteStore& store, const sales::SalesReposit
             pool.add({{item.payment.amount.to_double(), to_upper(trimmed(item.currency)),
                           std::move(contact.iban), std::move(contact.name)},
                 std::move(item.id), std::move(item.number), {}, item.payment.open().to_double(),
-                is_partial ? partial : open, std::move(reminded)});
+                is_partial ? partial : open, std::move(reminded), parse_date(item.date)});
         }
     } catch (const std::exception& error) {
         LOG.error("Offene Rechnungen für den Abgleich nicht gelesen: {}", error.what());
@@ -243,6 +284,14 @@ std::vector<MatchingProposal> BankMatchingService::get_proposals_for_transaction
 {
     auto proposals = get_proposals({&transaction, 1});
     return proposals.empty() ? std::vector<MatchingProposal>() : std::move(proposals.begin()->second);
+}
+
+std::optional<TransactionRow> BankMatchingService::find_sent_for(
+    const std::string& invoice_id, std::span<const TransactionRow> transactions) const
+{
+    const auto invoices = open_invoices(store_, repository_);
+    const auto* found = invoices.find_sent_for(invoice_id, transactions);
+    return found ? std::optional(*found) : std::nullopt;
 }
 
 }

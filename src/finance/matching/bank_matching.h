@@ -52,6 +52,10 @@ public:
     // Reads the open documents once, however many transactions there are.
     Proposals get_proposals(std::span<const TransactionRow> transactions) const;
     std::vector<MatchingProposal> get_proposals_for_transaction(const TransactionRow& transaction) const;
+    // The first that names no document, but may be for this invoice by its sender and its sum. Hand in only
+    // payments without a proposal.
+    std::optional<TransactionRow> find_sent_for(
+        const std::string& invoice_id, std::span<const TransactionRow> transactions) const;
 
 private:
     const database::SQLiteStore& store_;

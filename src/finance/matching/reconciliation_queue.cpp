@@ -6,6 +6,7 @@
 #include "finance/matching/number_index.h"
 #include "foundation/log.h"
 #include "parties/vendors.h"
+#include "sales/worth/invoice_chains.h"
 
 #include <algorithm>
 #include <sqlite3.h>
@@ -17,6 +18,27 @@ namespace {
 const Logger LOG("reconciliation");
 
 constexpr const char* QUEUES[] = {"Sichere Vorschläge", "Prüfen", "Manuell"};
+
+// Under which a customer may pay it: those of the invoices that it corrects, too, and of the down payments
+// that it claims anew.
+NumberIndex numbers_of(const sales::SalesRepository& repository, const OpenItem& invoice)
+{
+    const auto rows = repository.list_invoices_for_archive_strict();
+    const auto chains = sales::read_invoice_chains(rows);
+    const auto own = std::ranges::find(rows, invoice.id, [](const auto& row) { return document_id(row); });
+    NumberIndex numbers;
+    numbers.add(invoice.number, 0);
+    if (own == rows.end())
+        return numbers;
+    const auto chain = chains.invoices[size_t(own - rows.begin())].chain;
+    for (const auto member : chains.members(chain))
+        numbers.add(rows[member].number, 0);
+    for (const auto& effect : chains.effects)
+        if (chains.invoices[effect.by].chain == chain)
+            for (const auto& deduction : effect.deducts)
+                numbers.add(rows[deduction.from].number, 0);
+    return numbers;
+}
 
 }
 
@@ -89,12 +111,12 @@ std::optional<TransactionRow> find_waiting_payment(
     std::erase_if(
         transactions, [](const TransactionRow& row) { return row.amount <= 0 || !waits_for_document(row); });
     // Whoever names the invoice has paid it: whatever sum, from whatever account, in whatever currency.
-    NumberIndex number;
-    number.add(invoice.number, 0);
+    const auto numbers = numbers_of(repository, invoice);
     for (auto& transaction : transactions)
-        if (!number.find(transaction.purpose).empty())
+        if (!numbers.find(transaction.purpose).empty())
             return std::move(transaction);
-    const auto proposals = BankMatchingService(store, repository).get_proposals(transactions);
+    const BankMatchingService matching(store, repository);
+    const auto proposals = matching.get_proposals(transactions);
     const auto probably_pays_it = [&](const TransactionRow& transaction) {
         const auto own = proposals.find(transaction.id);
         return own != proposals.end()
@@ -104,7 +126,10 @@ std::optional<TransactionRow> find_waiting_payment(
                });
     };
     const auto found = std::ranges::find_if(transactions, probably_pays_it);
-    return found == transactions.end() ? std::nullopt : std::optional(std::move(*found));
+    if (found != transactions.end())
+        return std::move(*found);
+    std::erase_if(transactions, [&](const TransactionRow& row) { return proposals.contains(row.id); });
+    return matching.find_sent_for(invoice.id, transactions);
 }
 
 std::vector<MatchingProposal> collect_safe_proposals(

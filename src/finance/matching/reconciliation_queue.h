@@ -32,8 +32,8 @@ struct PaymentMatch {
 std::vector<PaymentMatch> find_payments(std::span<const TransactionRow> transactions,
     const Proposals& proposals, const std::string& incoming_document);
 
-// Money received that names this invoice or probably settles it, and is not linked yet, or not all of it.
-// Meant for a worker.
+// Money received that names this invoice, probably settles it, or came from its customer since and fits
+// nothing else. It is not linked yet, or not all of it. Meant for a worker.
 std::optional<TransactionRow> find_waiting_payment(
     const database::SQLiteStore& store, const sales::SalesRepository& repository, const OpenItem& invoice);
 

@@ -2,7 +2,9 @@
 
 #include "finance/bank/bank_links.h"
 #include "finance/bank/negligible.h"
+#include "finance/bank/reminder_sums.h"
 #include "foundation/text.h"
+#include "parties/party_list.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/worth/preceding.h"
@@ -20,7 +22,8 @@ constexpr std::array CODES = {"OPEN", "PARTIAL", "PAID", "OVERDUE"};
 
 bool is_open_item(const sales::ArchiveRow& row, const InvoicePayment& payment)
 {
-    return (row.status == sales::DocumentStatus::FINAL || row.status == sales::DocumentStatus::DRAFT)
+    return (row.status == sales::DocumentStatus::FINAL || row.status == sales::DocumentStatus::DRAFT
+               || payment.is_reopened)
         && !payment.is_refund;
 }
 
@@ -71,19 +74,36 @@ InvoicePayment payment_of(const sales::ArchiveRow& row, const sales::InvoiceWort
         worth.is_cancelled};
 }
 
+// What the invoices were worth before money went back on archived ones; nothing when none has.
+std::vector<sales::InvoiceWorth> worths_when_archived(
+    const sales::MoneyReceived& received, std::span<const sales::ArchiveRow> invoices)
+{
+    if (std::ranges::none_of(received,
+            [](const auto& each) { return std::ranges::any_of(each.second, &sales::Payment::reopens); }))
+        return {};
+    auto kept = received;
+    for (auto& [id, payments] : kept)
+        std::erase_if(payments, [](const sales::Payment& payment) { return payment.reopens; });
+    return sales::read_invoice_worths(invoices, kept).invoices;
+}
+
 // In the order of the invoices.
 std::vector<InvoicePayment> payments_of(
     const sales::MoneyReceived& received, std::span<const sales::ArchiveRow> invoices, Date today)
 {
     const auto worths = sales::read_invoice_worths(invoices, received).invoices;
+    const auto when_archived = worths_when_archived(received, invoices);
     const PastDays past(today);
     std::vector<InvoicePayment> payments;
     payments.reserve(invoices.size());
     for (size_t place = 0; place < invoices.size(); ++place) {
-        auto& payment = payments.emplace_back(payment_of(invoices[place], worths[place]));
-        if (payment.status != PaymentStatus::paid && !payment.is_refund
-            && invoices[place].status == sales::DocumentStatus::FINAL
-            && past.contain(invoices[place].due_date))
+        const auto& row = invoices[place];
+        auto& payment = payments.emplace_back(payment_of(row, worths[place]));
+        if (payment.status == PaymentStatus::paid || payment.is_refund)
+            continue;
+        payment.is_reopened = !when_archived.empty() && row.status == sales::DocumentStatus::ARCHIVED
+            && payment_of(row, when_archived[place]).status == PaymentStatus::paid;
+        if ((row.status == sales::DocumentStatus::FINAL || payment.is_reopened) && past.contain(row.due_date))
             payment.status = PaymentStatus::overdue;
     }
     return payments;
@@ -169,6 +189,32 @@ std::optional<OpenItem> OpenItems::find(const std::string& id, Date today) const
         if (item.id == id)
             return std::move(item);
     return std::nullopt;
+}
+
+std::vector<OpenCredit> OpenItems::credits_beside(const OpenItem& item) const
+{
+    const parties::PartyKey customer{.number = trimmed(item.customer_number), .name = item.customer};
+    if (customer.empty())
+        return {};
+    const auto invoices = repository_.list_invoices_for_archive_strict();
+    const auto payments = read_invoice_payments(store_, invoices);
+    auto db = store_.conn();
+    auto reminders = read_reminder_sums(db);
+    std::vector<OpenCredit> credits;
+    for (const auto& row : invoices) {
+        if (row.status != sales::DocumentStatus::FINAL
+            || !means_the_same({.number = trimmed(row.customer_number), .name = row.customer}, customer))
+            continue;
+        const auto& payment = payments.at(document_id(row));
+        const auto sum = payment.is_refund ? payment.open() : payment.allocated - payment.amount;
+        const auto was_asked_for = [&](const ReminderSum& reminder) {
+            return !payment.is_refund && reminder.charges >= sum.to_cents();
+        };
+        if (!is_negligible(sum.to_cents())
+            && std::ranges::none_of(reminders[document_id(row)], was_asked_for))
+            credits.push_back({row.number, row.currency, sum});
+    }
+    return credits;
 }
 
 database::Records OpenItems::linked_transactions(const std::string& id) const

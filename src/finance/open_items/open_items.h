@@ -26,6 +26,7 @@ struct InvoicePayment {
     bool is_refund = false; // the customer gets it
     Decimal bank_fees; // of returned payments, which `amount` contains
     bool is_cancelled = false; // by another invoice
+    bool is_reopened = false; // it was archived as paid, and the money went back since
 
     // Nothing once it counts as paid, though a cent may be missing.
     Decimal open() const { return status == PaymentStatus::paid ? Decimal() : amount - allocated; }
@@ -34,7 +35,7 @@ struct InvoicePayment {
 using InvoicePayments = std::unordered_map<std::string, InvoicePayment>; // by document id
 
 // For every invoice handed in, whatever its status. Hand in all that are stored, since they settle each
-// other. An archived invoice is never overdue.
+// other. What was open when it was archived is never overdue.
 InvoicePayments read_invoice_payments(const database::SQLiteStore& store,
     std::span<const sales::ArchiveRow> invoices, Date today = orvedo::today());
 // As it stood on another day: with the invoices dated up to then, and `sales::read_money_received` up to
@@ -69,12 +70,19 @@ std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
 std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
     std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today);
 
+// Money that a customer has not got back yet.
+struct OpenCredit {
+    std::string number; // of the credit note, or of the invoice on which he has paid too much
+    std::string currency;
+    Decimal sum;
+};
+
 struct OpenItemsError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// Invoices in DRAFT and FINAL, paid ones too, last change first. Archiving an invoice closes it; what has to
-// be refunded is nobody's debt.
+// Invoices in DRAFT and FINAL, paid ones too, last change first. Archiving an invoice closes it, until the
+// money with which it was paid goes back; what has to be refunded is nobody's debt.
 class OpenItems {
 public:
     OpenItems(const database::SQLiteStore& store, const sales::SalesRepository& repository)
@@ -86,6 +94,8 @@ public:
     std::vector<OpenItem> list(const OpenItemFilter& filter = {}, Date today = orvedo::today()) const;
     // As it stands now.
     std::optional<OpenItem> find(const std::string& id, Date today = orvedo::today()) const;
+    // What its customer may have deducted from it, since no other paper sets it off.
+    std::vector<OpenCredit> credits_beside(const OpenItem& item) const;
     // With `mapped_amount` and `link_created_at`, newest transaction first.
     database::Records linked_transactions(const std::string& id) const;
 

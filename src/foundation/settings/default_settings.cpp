@@ -1,10 +1,20 @@
+#include "foundation/settings/named_settings.h"
 #include "foundation/settings/settings_store.h"
 
 namespace orvedo {
 
-const Json& default_settings()
+namespace {
+
+// Named settings say by themselves what counts.
+template <class Value>
+void add(Json& settings, const Setting<Value>& setting)
 {
-    static const Json defaults = Json::parse(R"({
+    set_path(settings, setting.path, Value(setting.fallback));
+}
+
+Json new_file()
+{
+    auto defaults = Json::parse(R"({
   "paths": { "output_dir": "", "logo_path": "", "generator_root": "" },
   "xr_bundle": { "active": "current", "source": "auto" },
   "ui": { "language": "" },
@@ -46,12 +56,12 @@ const Json& default_settings()
     }
   },
   "pdf": {
-    "language": "de",
-    "theme": "custom",
-    "accent_color": "#000000",
+    "language": null,
+    "theme": null,
+    "accent_color": null,
     "export_path": "",
-    "payment_qr_enabled": true,
-    "default_pdfa_enabled": false
+    "payment_qr_enabled": null,
+    "default_pdfa_enabled": null
   },
   "onboarding": {
     "version": 1,
@@ -63,7 +73,44 @@ const Json& default_settings()
   },
   "gobd": { "backup_path": "", "last_backup_confirmed": "" }
 })");
+    add(defaults, settings::PDF_LANGUAGE);
+    add(defaults, settings::PDF_THEME);
+    add(defaults, settings::PDF_ACCENT);
+    add(defaults, settings::PAYMENT_QR);
+    add(defaults, settings::PDFA_BY_DEFAULT);
     return defaults;
+}
+
+Json with_later_ones(Json defaults)
+{
+    add(defaults, settings::DUE_DAYS);
+    add(defaults, settings::DATEV_DEBTOR_BASE);
+    defaults["default_export_dir"] = "~/Downloads";
+    defaults["datev_profile"] = "EXTF700";
+    defaults["datev"]["extf700"].update(Json::parse(R"({
+  "belegdatum_format": "ddMM",
+  "belegfeld1_maxlen": 12,
+  "belegfeld1_strategy": "normalize_stable",
+  "dunning_fee_account": "840500",
+  "dunning_fee_stage1": 5.0,
+  "dunning_fee_stage2": 10.0,
+  "dunning_fee_stage3": 15.0
+})"));
+    return defaults;
+}
+
+}
+
+const Json& default_settings()
+{
+    static const auto defaults = new_file();
+    return defaults;
+}
+
+const Json& fallback_settings()
+{
+    static const auto fallbacks = with_later_ones(default_settings());
+    return fallbacks;
 }
 
 }

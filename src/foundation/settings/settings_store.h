@@ -25,6 +25,8 @@ std::string normalize_shared_db_mode(
 
 // The content of a new settings file.
 const Json& default_settings();
+// What counts where the file says nothing, also of values that a new one does not hold.
+const Json& fallback_settings();
 
 // The user's settings in one JSON file, read and written by dot paths: `pdf.language`. Every call looks at
 // the file as it is now, so that several stores over one file see and keep each other's changes; a store

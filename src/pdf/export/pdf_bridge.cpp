@@ -204,6 +204,9 @@ PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const 
         job.cancelled = cancelled;
         try {
             result = produce(job);
+        } catch (const std::system_error& error) {
+            LOG.error("PDF-Generierung fehlgeschlagen: {}", error.what());
+            result = {false, describe_unwritten(error)};
         } catch (const std::exception& error) {
             LOG.error("PDF-Generierung fehlgeschlagen: {}", error.what());
             result = {false, fmt::format("Fehler: {}", error.what())};

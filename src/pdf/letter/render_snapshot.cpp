@@ -8,6 +8,7 @@
 #include "pdf/letter/payment_context.h"
 #include "sales/document/errors.h"
 #include "sales/document/handed_out.h"
+#include "sales/document/legal_name.h"
 #include "sales/document/normalized.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
@@ -103,6 +104,7 @@ Json prepare_for_rendering(const Json& snapshot, const std::string& doc_type)
 {
     auto normalized = sales::normalized(snapshot);
     sales::keep_for_the_house(normalized); // templates of the user's may print whatever they find
+    sales::write_legal_name(normalized);
     // A wrong sum on paper is worse than none.
     if (const auto problems = sales::unreadable_numbers(normalized); !problems.empty())
         throw sales::InvalidDocument(join(problems, "\n"));

@@ -3,7 +3,7 @@
 #include "foundation/hash.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
-#include "pdf/render/temporary_output.h"
+#include "platform/file.h"
 #include "platform/process.h"
 
 namespace orvedo::pdf {
@@ -31,7 +31,6 @@ void print_html(const HtmlPrintJob& job, const std::filesystem::path& output)
     const auto program = find_html_printer();
     if (program.empty())
         throw HtmlPrintError("weasyprint is not installed");
-    TemporaryOutput printed(output);
 
     platform::ChildProcess child;
     child.arguments = {from_path(program), "--quiet", "--encoding", "utf-8"};
@@ -42,7 +41,7 @@ void print_html(const HtmlPrintJob& job, const std::filesystem::path& output)
     if (!job.pdf_variant.empty())
         child.arguments.insert(child.arguments.end(),
             {"--pdf-variant", job.pdf_variant, "--pdf-identifier", to_hex(random_bytes(16))});
-    child.arguments.insert(child.arguments.end(), {"-", from_path(printed.path())});
+    child.arguments.insert(child.arguments.end(), {"-", "-"});
     for (const auto* variable : {"http_proxy", "https_proxy", "ftp_proxy"})
         child.environment[variable] = NO_PROXY_THERE;
     child.environment["no_proxy"] = "";
@@ -54,9 +53,9 @@ void print_html(const HtmlPrintJob& job, const std::filesystem::path& output)
         throw HtmlPrintError(result.start_error);
     if (result.timed_out)
         throw HtmlPrintError("the HTML printer took too long");
-    if (!result.succeeded() || !std::filesystem::exists(printed.path()))
-        throw HtmlPrintError(result.errors.empty() ? "the HTML printer wrote no file" : result.errors);
-    printed.commit();
+    if (!result.succeeded() || result.output.empty())
+        throw HtmlPrintError(result.errors.empty() ? "the HTML printer wrote nothing" : result.errors);
+    platform::write_file_atomic(output, result.output); // knows why a file cannot be written
 }
 
 }

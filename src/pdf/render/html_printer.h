@@ -22,7 +22,7 @@ struct HtmlPrintJob {
 std::filesystem::path find_html_printer();
 
 // Runs the HTML printer as a child process of at most three minutes. The output is replaced only by a
-// complete PDF. Throws HtmlPrintError.
+// complete PDF. Throws HtmlPrintError, and std::system_error when the file cannot be written.
 void print_html(const HtmlPrintJob& job, const std::filesystem::path& output);
 
 }

@@ -12,6 +12,7 @@
 #include "pdf/render/custom_theme.h"
 #include "pdf/render/html_printer.h"
 #include "pdf/render/template_engine.h"
+#include "pdf/render/temporary_output.h"
 #include "platform/file.h"
 
 #include <fmt/format.h>
@@ -151,6 +152,14 @@ const char* failure_name(const std::exception& error)
     return dynamic_cast<const HtmlPrintError*>(&error) ? "HtmlPrintError" : "Exception";
 }
 
+std::string fault_of(const std::exception& error)
+{
+    if (dynamic_cast<const TemplateError*>(&error))
+        return fmt::format("Fehler in der Vorlage {}.", error.what());
+    const auto* of_system = dynamic_cast<const std::system_error*>(&error);
+    return of_system ? describe_unwritten(*of_system) : std::string();
+}
+
 bool render(const Json& context, const DocumentKind& kind, const Folders& folders,
     const std::filesystem::path& output, const RenderOptions& options)
 {
@@ -168,8 +177,8 @@ bool render(const Json& context, const DocumentKind& kind, const Folders& folder
         LOG.info("{}-PDF erfolgreich erstellt: {}", kind.label, from_path(output));
     } catch (const std::exception& error) {
         failure = failure_name(error);
-        if (options.template_fault && dynamic_cast<const TemplateError*>(&error))
-            *options.template_fault = fmt::format("Fehler in der Vorlage {}.", error.what());
+        if (options.fault)
+            *options.fault = fault_of(error);
         LOG.error("{}-PDF Rendering fehlgeschlagen: {}", kind.label, error.what());
     }
     const auto duration = std::chrono::steady_clock::now() - start;
@@ -218,7 +227,7 @@ bool PDFRenderer::render_dunning_pdf(
 }
 
 bool render_pdf_from_snapshot(const Json& snapshot, const std::filesystem::path& output,
-    const RenderFolders& folders, const std::string& pdf_variant, std::string* template_fault)
+    const RenderFolders& folders, const std::string& pdf_variant, std::string* fault)
 {
     try {
         if (!snapshot.is_object())
@@ -229,7 +238,7 @@ bool render_pdf_from_snapshot(const Json& snapshot, const std::filesystem::path&
             = is_complete ? snapshot : PDFContextMapper().snapshot_to_invoice_pdf_context(snapshot);
         const PDFRenderer renderer(folders.templates_dir, folders.css_dir);
         const auto type = text_at(context, "doc.type");
-        const RenderOptions options{{}, {}, pdf_variant, template_fault};
+        const RenderOptions options{{}, {}, pdf_variant, fault};
         if (type == "OFFER")
             return renderer.render_offer_pdf(context, output, options);
         if (type == "OC")

@@ -12,7 +12,7 @@ struct RenderOptions {
     std::string language; // "de" or "en"
     std::string theme; // "Corporate", "Standard" or "Custom"
     std::string pdf_variant; // "pdf/a-3b", or empty for a plain PDF
-    std::string* template_fault = nullptr; // German: takes what is wrong in a template of the user's
+    std::string* fault = nullptr; // German: takes what the user can mend, in his template or with his folder
 };
 
 // Fills the HTML template of a document with its context and prints it as PDF. The context is a document
@@ -46,8 +46,7 @@ struct RenderFolders {
 
 // Renders a prepared snapshot through the template of its `doc.type`. Never throws.
 bool render_pdf_from_snapshot(const Json& snapshot, const std::filesystem::path& output,
-    const RenderFolders& folders = {}, const std::string& pdf_variant = {},
-    std::string* template_fault = nullptr);
+    const RenderFolders& folders = {}, const std::string& pdf_variant = {}, std::string* fault = nullptr);
 
 // The filled invoice template, as the HTML printer gets it.
 std::string invoice_html(const Json& snapshot);

@@ -1,6 +1,7 @@
 #include "pdf/render/temporary_output.h"
 
 #include "foundation/hash.h"
+#include "foundation/system_error.h"
 #include "platform/file.h"
 
 namespace orvedo::pdf {
@@ -21,6 +22,11 @@ TemporaryOutput::~TemporaryOutput()
 void TemporaryOutput::commit()
 {
     platform::replace_file(path_, target_);
+}
+
+std::string describe_unwritten(const std::system_error& error)
+{
+    return describe_system_error(error.code()) + "\n\nBitte wählen Sie einen anderen Ordner.";
 }
 
 }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
+#include <system_error>
 
 namespace orvedo::pdf {
 
@@ -20,5 +22,8 @@ private:
     std::filesystem::path target_;
     std::filesystem::path path_;
 };
+
+// Why the file that the user wants cannot be written, and what he can do.
+std::string describe_unwritten(const std::system_error& error);
 
 }

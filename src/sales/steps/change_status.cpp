@@ -18,6 +18,7 @@
 #include "sales/store/sales_repository.h"
 #include "sales/worth/preceding.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::sales {
@@ -67,10 +68,24 @@ void check_preceding_invoice(const SalesRepository& repository, const Json& docu
                 number, get_doc_type_label(type)));
 }
 
+// A cancellation repeats what was issued, with all that it lacked.
+std::vector<std::string> missing_anew(const SalesRepository& repository, const Json& document)
+{
+    auto missing = missing_for_final(document);
+    if (!missing.empty() && resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE")
+        if (const auto named
+            = find_issued_invoice(repository, trimmed_at(document, "invoice.preceding_number"))) {
+            const auto lacked = missing_for_final(*named);
+            std::erase_if(
+                missing, [&](const std::string& name) { return std::ranges::count(lacked, name) > 0; });
+        }
+    return missing;
+}
+
 void check_contents(const SalesRepository& repository, const Json& document, const std::string& to)
 {
     const auto doc_type = normalize_doc_type(snapshot_doc_type(document));
-    if (const auto missing = missing_for_final(document); !missing.empty())
+    if (const auto missing = missing_anew(repository, document); !missing.empty())
         throw InvalidDocument(fmt::format("{} ist noch nicht vollständig:\n\n• {}\n\nBitte im "
                                           "Dokumenteditor ergänzen und dann erneut auf „{}“ setzen.",
             name_of(doc_type, snapshot_primary_id(document)), join(missing, "\n• "), get_status_label(to)));

@@ -12,6 +12,7 @@
 #include "sales/form/form_load.h"
 #include "sales/rules/final_check.h"
 #include "sales/rules/numbering.h"
+#include "sales/steps/former_company_data.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/invoice_chains.h"
@@ -98,6 +99,7 @@ public:
         add(fault_of_total(invoice_));
         add(taxed_beside_reverse_charge(invoice_));
         add(fault_of_account(invoice_));
+        add(former_company_data(repository_, invoice_));
         add(number_of_another_type());
         const bool is_set_off = named_ && rows_[*named_].currency == own_.currency;
         if (is_set_off && own_.variant == "CANCELLATION_INVOICE")

@@ -1,7 +1,10 @@
 #include "sales/steps/status_questions.h"
 
+#include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
+#include "parties/companies.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
@@ -31,6 +34,20 @@ std::string open_claim(const SalesRepository& repository, const std::string& num
     return {};
 }
 
+// "Rechnung RE-7 vom 31.12.2026 an Schmidt AG über 119,00 EUR". Who writes for several companies reads which.
+std::string described(const SalesRepository& repository, const Json& document)
+{
+    const auto row = extract_archive_row(document, normalize_doc_type(snapshot_doc_type(document)));
+    const auto seller = trimmed_at(document, "seller.name");
+    const database::SQLiteStore store(repository.db_path(), {.read_only = true});
+    const bool has_several = parties::Companies(store).list_companies().size() > 1;
+    const auto day = parse_date(row.date);
+    return fmt::format("{} {}{}{} an {} über {} {}", get_doc_type_label(row.doc_type), row.number,
+        day ? " vom " + to_german(*day) : std::string(),
+        has_several && !seller.empty() ? " von " + seller : std::string(), text_or(row.customer, "—"),
+        format_money(row.amount), row.currency);
+}
+
 }
 
 std::vector<std::string> facts_before_status(
@@ -49,15 +66,15 @@ std::vector<std::string> facts_before_status(
     return facts;
 }
 
-std::string question_before_status(
-    std::vector<std::string> facts, const Json& document, const std::string& to)
+std::string question_before_status(const SalesRepository& repository, std::vector<std::string> facts,
+    const Json& document, const std::string& to)
 {
     const auto doc_type = normalize_doc_type(snapshot_doc_type(document));
     const auto from = normalize_status(document_status(document));
     if (can_edit(doc_type, from) && !can_edit(doc_type, to))
-        facts.push_back(fmt::format("„{}“ lässt sich nicht rückgängig machen: {} {} kann danach nicht mehr "
-                                    "geändert werden.",
-            get_status_label(to), get_doc_type_label(doc_type), snapshot_primary_id(document)));
+        facts.push_back(fmt::format(
+            "„{}“ lässt sich nicht rückgängig machen. Danach kann nicht mehr geändert werden:\n{}",
+            get_status_label(to), described(repository, document)));
     return facts.empty() ? std::string() : join(facts, "\n\n") + "\n\nFortfahren?";
 }
 

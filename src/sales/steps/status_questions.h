@@ -15,8 +15,8 @@ std::vector<std::string> facts_before_status(
     const SalesRepository& repository, const Json& document, const std::string& to);
 
 // These facts, and whether the step can be undone, as one German question that wants a yes; empty when there
-// is nothing to say.
-std::string question_before_status(
-    std::vector<std::string> facts, const Json& document, const std::string& to);
+// is nothing to say. It names the document as a person would look at it once more.
+std::string question_before_status(const SalesRepository& repository, std::vector<std::string> facts,
+    const Json& document, const std::string& to);
 
 }

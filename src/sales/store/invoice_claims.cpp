@@ -12,10 +12,10 @@ std::vector<Payment> payments_in(
     const std::string& currency, std::span<const finance::LinkedPayment> linked, std::string_view last_day)
 {
     std::vector<Payment> payments;
-    for (const auto& [paid_in, day, cents, is_whole] : linked) {
+    for (const auto& [paid_in, day, cents, is_whole, reopens] : linked) {
         const bool is_foreign = paid_in != finance::currency_or_euro(currency);
         if ((last_day.empty() || day <= last_day) && (is_whole || !is_foreign))
-            payments.push_back({day, cents, is_foreign});
+            payments.push_back({day, cents, is_foreign, reopens});
     }
     return payments;
 }

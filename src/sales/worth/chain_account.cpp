@@ -55,13 +55,15 @@ ChainAccount::ChainAccount(const ChainSource& source, size_t chain)
     for (const auto place : members_)
         if (const auto found = source.received.find(document_id(source.rows[place]));
             found != source.received.end())
-            for (const auto& [day, cents, settles] : found->second)
-                payments.push_back({place, day, cents, settles});
+            for (const auto& payment : found->second)
+                payments.push_back({place, payment.day, payment.cents, payment.settles});
     // What came and went back on one day came first.
     std::ranges::stable_sort(
         payments, {}, [](const ChainPayment& payment) { return std::pair(payment.day, payment.cents < 0); });
     for (const auto& payment : payments)
         receive(payment);
+    for (const auto& part : unknown_parts_)
+        take_equal(part);
 }
 
 // Money that goes back takes the last payment before it along, on whichever invoice of the chain it came.
@@ -82,12 +84,31 @@ void ChainAccount::receive(ChainPayment payment)
     const bool goes_back = payment.cents < 0 && !is_refund(source_.rows[payment.invoice]);
     if (goes_back && payment.cents != whole)
         bank_fees_ -= payment.cents;
-    else if (goes_back && claim > 0 && !is_credit(payment.cents))
+    else if (goes_back && claim > 0 && !is_credit(payment.cents)) {
         // It never came: its own payment is linked to nothing, or to something else. Nobody owes more of it
         // than the bank's fee.
+        if (-payment.cents < claim)
+            unknown_parts_.push_back(payment);
         bank_fees_ += std::max(0LL, -payment.cents - claim);
-    else if (payment.cents != 0)
+    } else if (payment.cents != 0)
         payments_.push_back(payment);
+}
+
+// Of two equal payments one went back and one was freed: whichever that was, nothing is left of them, as long
+// as something is open.
+void ChainAccount::take_equal(const ChainPayment& part)
+{
+    constexpr long long MOST_FEE = 15'00; // that a bank takes for it
+    const auto fee = [&](const ChainPayment& payment) { return -part.cents - payment.cents; };
+    const auto asked = asked_on(ALWAYS);
+    const auto found = std::ranges::find_if(payments_, [&](const ChainPayment& payment) {
+        return payment.cents > 0 && may_be_of(part, payment.invoice) && fee(payment) >= 0
+            && fee(payment) <= MOST_FEE;
+    });
+    if (found == payments_.end() || asked - cash_discount(asked) <= paid_until(ALWAYS))
+        return;
+    bank_fees_ += fee(*found);
+    found->cents = 0;
 }
 
 // A correction shows all that was paid on its original, too.

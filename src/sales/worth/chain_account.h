@@ -39,6 +39,7 @@ private:
 
     std::string_view day_of(size_t place) const { return source_.chains.invoices[place].day; }
     void receive(ChainPayment payment);
+    void take_equal(const ChainPayment& part);
     bool may_be_of(const ChainPayment& payment, size_t invoice) const;
     bool is_credit(long long cents) const;
     long long worth_of(const ChainPayment& payment) const;
@@ -50,6 +51,7 @@ private:
     const ChainSource& source_;
     std::vector<size_t> members_; // oldest first
     std::vector<ChainPayment> payments_; // by day, less what went back
+    std::vector<ChainPayment> unknown_parts_; // that went back, but never came
     long long bank_fees_ = 0;
 };
 

@@ -54,6 +54,7 @@ struct Payment {
     std::string day; // 2026-01-31
     long long cents = 0; // below zero when it went to the customer
     bool settles = false; // in another currency: worth what was open
+    bool reopens = false; // it went back after the invoice was archived
 };
 using MoneyReceived = std::unordered_map<std::string, std::vector<Payment>>; // by document id
 

@@ -112,10 +112,11 @@ private:
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         auto* foot = new QHBoxLayout;
         foot->setSpacing(GAP);
-        foot->addWidget(make_label("* Nummer/Name sind Save-Pflicht; weitere * markieren "
-                                   "E-Rechnungs-Vollständigkeit (ohne Save-Block).",
-            TextRole::caption));
-        foot->addStretch();
+        auto* hint = make_label("* Nummer/Name sind Save-Pflicht; weitere * markieren "
+                                "E-Rechnungs-Vollständigkeit (ohne Save-Block).",
+            TextRole::caption);
+        hint->setWordWrap(true);
+        foot->addWidget(hint, 1);
         for (auto* button : {save, cancel}) {
             button->setMinimumWidth(BUTTON_WIDTH);
             foot->addWidget(button);

@@ -53,10 +53,13 @@ std::string VendorEnrichment::question() const
 VendorEnrichment build_vendor_enrichment(const Vendor& stored, const Vendor& prefill)
 {
     VendorEnrichment result{.enriched = stored};
+    const auto iban_of = [](const Vendor& vendor) { return finance::normalize_bank_match_iban(vendor.iban); };
+    const bool is_other_account = !iban_of(stored).empty() && iban_of(stored) != iban_of(prefill);
     for (const auto& field : ENRICHED_FIELDS) {
         const auto proposed = trimmed(prefill.*field.member);
         const auto known = trimmed(stored.*field.member);
-        if (proposed.empty())
+        const bool is_bank = field.member == &Vendor::bic || field.member == &Vendor::bank_name;
+        if (proposed.empty() || (known.empty() && is_bank && is_other_account))
             continue;
         if (known.empty()) {
             result.updates.push_back({field.name, proposed});

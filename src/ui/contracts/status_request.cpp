@@ -69,15 +69,15 @@ bool enter_confirmed_status(
 {
     repository.check_approval(document, to);
     auto changed = document;
-    std::vector<std::string> facts;
+    std::string question;
     run_with_progress(window, "Das Dokument wird geprüft …", [&] {
         sales::enter_status(repository, changed, to);
-        facts = sales::facts_before_status(repository, document, to);
+        auto facts = sales::facts_before_status(repository, document, to);
         if (issues_invoice(document, to))
             if (auto fact = einvoice::einvoice_fact_before_issuing(repository, document); !fact.empty())
                 facts.push_back(std::move(fact));
+        question = sales::question_before_status(repository, std::move(facts), document, to);
     });
-    const auto question = sales::question_before_status(std::move(facts), document, to);
     if (!question.empty() && !notify_confirm("Status ändern", to_qt(question), window, {.loses_data = true}))
         return false;
     document = std::move(changed);

@@ -171,8 +171,12 @@ DashboardTab::DashboardTab(AppContext& app, QWidget* parent) : QWidget(parent), 
 
     update_timer_.setSingleShot(true);
     connect(&update_timer_, &QTimer::timeout, this, guarded("dashboard.update", [this] { update_all(); }));
-    connect(&date_timer_, &QTimer::timeout, this, [this] { show_date(); });
-    date_timer_.start(MINUTE_MS);
+    minutes_.setObjectName("minutes");
+    connect(&minutes_, &QTimer::timeout, this, [this] {
+        if (date_->text() != to_qt(to_german(today())))
+            update_after(0); // other invoices are overdue, and it may be another month
+    });
+    minutes_.start(MINUTE_MS);
     show_date();
 }
 

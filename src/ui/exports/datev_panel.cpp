@@ -49,7 +49,7 @@ bool may_replace(const exports::DatevFileNames& names, QWidget* parent)
 
 }
 
-DatevPanel::DatevPanel(AppContext& app, ExportRunner& runner, const PeriodFields& global, QWidget* parent)
+DatevPanel::DatevPanel(AppContext& app, ExportRunner& runner, PeriodFields& global, QWidget* parent)
     : QFrame(parent), app_(app), runner_(runner), global_(global),
       period_(new PeriodFields("datev", global.texts(), this)), followed_(global.texts()),
       company_(named(new QComboBox, "datev_company")),
@@ -102,6 +102,7 @@ QLayout* DatevPanel::build_options()
     row->addWidget(period_->last());
     period_->preset()->setParent(this);
     period_->preset()->hide(); // the global one serves
+    period_->show_preset("Custom");
     row->addSpacing(GAP_PAGE);
     row->addWidget(make_label("Firma:", TextRole::muted));
     company_->setAccessibleName("Firma");
@@ -193,10 +194,15 @@ CompanyChoice DatevPanel::selected_company()
     return {from_qt(company_->currentData().toString()), label == "Alle" ? "" : label};
 }
 
+bool DatevPanel::follows_global() const
+{
+    return period_->texts() == followed_ || !period_->texts().is_complete();
+}
+
 void DatevPanel::follow_global()
 {
     const auto global = global_.texts();
-    if (const auto own = period_->texts(); own == followed_ || !own.is_complete())
+    if (follows_global())
         period_->show_texts(global);
     followed_ = global;
 }
@@ -232,7 +238,7 @@ void DatevPanel::pick_target()
 
 void DatevPanel::export_bookings()
 {
-    const auto period = resolve_period(period_->texts(), global_.texts(), this);
+    const auto period = resolve_period(follows_global() ? global_ : *period_, {}, this);
     if (!period || !run_preflight())
         return;
     follow_global(); // which counts when a day is missing here

@@ -18,7 +18,7 @@ class DatevPanel final : public QFrame {
     Q_OBJECT
 
 public:
-    DatevPanel(AppContext& app, ExportRunner& runner, const PeriodFields& global, QWidget* parent = nullptr);
+    DatevPanel(AppContext& app, ExportRunner& runner, PeriodFields& global, QWidget* parent = nullptr);
 
     // When the area opens: what the last run has told is over.
     void start_anew();
@@ -45,13 +45,14 @@ private:
     QLayout* build_options();
     QLayout* build_target();
     QLayout* build_buttons();
+    bool follows_global() const;
     void show_readiness(const Readiness& readiness);
     void pick_target();
     void export_bookings();
 
     AppContext& app_;
     ExportRunner& runner_;
-    const PeriodFields& global_;
+    PeriodFields& global_;
     PeriodFields* period_;
     PeriodTexts followed_; // the global period as it was shown here last
     QComboBox* company_;

@@ -225,14 +225,31 @@ void ExportTab::toggle_datev()
 
 void ExportTab::run_now(const ExportAction& action, const std::string& company_id)
 {
-    if (const auto period = resolve_period({}, period_->texts(), this))
+    if (const auto period = resolve_period(*period_, {}, this))
         runner_.run_export_action(action, {*period, company_id}, this);
 }
 
 void ExportTab::run_with_dialog(const ExportAction& action, const std::string& company_id)
 {
-    const auto global = period_->texts();
+    const auto global = global_period();
     show_period_dialog(runner_, action, {global, global, period_->preset()->currentText(), company_id}, this);
+}
+
+void ExportTab::ask_own_period(
+    const ExportAction& action, PeriodTexts& own, const PeriodTexts& usual, QString preset)
+{
+    const auto proposed = own.is_complete() ? own : usual;
+    if (own.is_complete())
+        preset = "Custom";
+    if (const auto typed = show_period_dialog(runner_, action, {proposed, global_period(), preset}, this);
+        typed != proposed)
+        own = typed;
+}
+
+PeriodTexts ExportTab::global_period()
+{
+    period_->follow_day();
+    return period_->texts();
 }
 
 void ExportTab::run_journal(const QString& suffix)
@@ -248,13 +265,7 @@ void ExportTab::run_journal(const QString& suffix)
 
 void ExportTab::open_audit_zip()
 {
-    const auto global = period_->texts();
-    const bool is_own = audit_period_.is_complete();
-    const auto proposed = is_own ? audit_period_ : global;
-    const auto preset = is_own ? "Custom" : period_->preset()->currentText();
-    if (const auto texts = show_period_dialog(runner_, audit_zip_action(), {proposed, global, preset}, this);
-        texts != proposed)
-        audit_period_ = texts;
+    ask_own_period(audit_zip_action(), audit_period_, global_period(), period_->preset()->currentText());
 }
 
 void ExportTab::open_datev_package(bool with_bookings)
@@ -282,12 +293,9 @@ void ExportTab::export_contacts(ContactExport which)
 
 void ExportTab::open_document_package()
 {
-    if (!package_period_.is_complete()) {
-        const auto year = std::to_string(static_cast<int>(today().year()));
-        package_period_ = {year + "-01-01", year + "-12-31"};
-    }
-    package_period_ = show_period_dialog(
-        runner_, full_document_package_action(), {package_period_, period_->texts(), "Custom"}, this);
+    const auto year = std::to_string(static_cast<int>(today().year()));
+    ask_own_period(
+        full_document_package_action(), package_period_, {year + "-01-01", year + "-12-31"}, "Custom");
 }
 
 ExportEnd ExportTab::make_adviser_package(const Period& period, QWidget* parent)
@@ -307,6 +315,7 @@ void ExportTab::resizeEvent(QResizeEvent* event)
 
 void ExportTab::on_tab_activated()
 {
+    period_->follow_day();
     selection_->reload();
     history_->refresh();
     if (!datev_->isHidden())

@@ -53,6 +53,10 @@ private:
     void run_now(const ExportAction& action, const std::string& company_id = {});
     // After asking for the period.
     void run_with_dialog(const ExportAction& action, const std::string& company_id = {});
+    // The same, proposing the days that were typed there last.
+    void ask_own_period(
+        const ExportAction& action, PeriodTexts& own, const PeriodTexts& usual, QString preset);
+    PeriodTexts global_period();
     void run_journal(const QString& suffix);
     void open_audit_zip();
     void open_datev_package(bool with_bookings);
@@ -61,8 +65,8 @@ private:
     AppContext& app_;
     ExportRunner runner_;
     PeriodFields* period_;
-    PeriodTexts package_period_; // of the document package: the year, until the user changes it
-    PeriodTexts audit_period_; // of the audit ZIP, once the user has changed the global one
+    PeriodTexts package_period_; // of the document package, once the user has typed another than the year
+    PeriodTexts audit_period_; // of the audit ZIP, once he has typed another than the global one
     DatevPanel* datev_;
     DocumentSelection* selection_;
     HistoryCard* history_;

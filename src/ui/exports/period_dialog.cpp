@@ -90,7 +90,7 @@ PeriodTexts show_period_dialog(
 
     QObject::connect(cancel, &QPushButton::clicked, dialog, &QDialog::reject);
     QObject::connect(start, &QPushButton::clicked, dialog, guarded("export.dialog", [&] {
-        const auto period = resolve_period(fields->texts(), question.global, dialog);
+        const auto period = resolve_period(*fields, question.global, dialog);
         if (!period)
             return;
         const auto end = runner.run_export_action(
@@ -99,9 +99,11 @@ PeriodTexts show_period_dialog(
             dialog->accept();
     }));
     dialog->exec();
-    const auto texts = dialog ? fields->texts() : question.proposed;
+    auto typed = question.proposed;
+    if (dialog)
+        typed = fields->is_typed() ? fields->texts() : PeriodTexts();
     delete dialog.data();
-    return texts;
+    return typed;
 }
 
 }

@@ -6,7 +6,7 @@
 namespace orvedo::ui {
 
 // Asks for the period of an export and runs it. It stays open until something was written or the user closes
-// it. Answers the days as they stood at the end.
+// it. Answers the days that were typed; those of a preset are none, since they belong to their day.
 struct PeriodQuestion {
     PeriodTexts proposed;
     PeriodTexts global; // counts when a day is missing

@@ -74,7 +74,7 @@ struct Light {
 Light light_of(const std::string& status)
 {
     if (status == "GREEN")
-        return {Tone::success, "Status: OK - GoBD-Compliance gewährleistet."};
+        return {Tone::success, "Status: OK - Sicherung bestätigt."};
     if (status == "YELLOW")
         return {Tone::warning, "Status: Warnung - Backup bald fällig."};
     if (status == "RED")

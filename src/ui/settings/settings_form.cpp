@@ -41,65 +41,63 @@ constexpr const char* NO_DAYS = "Fristtage sind eine ganze Zahl ab 1.";
 
 // In the order of the cards, so that the first fault is the topmost one.
 constexpr SettingsField FIELDS[] = {
-    {settings::DUE_DAYS.path, at<&Form::due_days>, {}, "14", Kind::whole, 0, 0,
-        "Zahlungsziel muss positiv sein"},
-    {settings::EXPORT_FOLDER.path, at<&Form::export_folder>, {}, "~/Downloads", Kind::folder},
+    {settings::DUE_DAYS.path, at<&Form::due_days>, {}, Kind::whole, 0, 0, "Zahlungsziel muss positiv sein"},
+    {settings::EXPORT_FOLDER.path, at<&Form::export_folder>, {}, Kind::folder},
     {settings::DEFAULT_TEXTS.path, {}, at<&Form::default_texts>},
     {settings::DEFAULT_DATES.path, {}, at<&Form::default_dates>},
 
-    {"dunning.defaults.dunning_fee_stage1", at_stage<0, &Stage::fee>, {}, "0.0", Kind::amount, 0, 0, NO_FEE},
-    {"dunning.defaults.dunning_fee_stage2", at_stage<1, &Stage::fee>, {}, "0.0", Kind::amount, 0, 0, NO_FEE},
-    {"dunning.defaults.dunning_fee_stage3", at_stage<2, &Stage::fee>, {}, "0.0", Kind::amount, 0, 0, NO_FEE},
-    {"dunning.defaults.dunning_deadline_days_stage1", at_stage<0, &Stage::days>, {}, "7", Kind::whole, 1, 0,
+    {"dunning.defaults.dunning_fee_stage1", at_stage<0, &Stage::fee>, {}, Kind::amount, 0, 0, NO_FEE},
+    {"dunning.defaults.dunning_fee_stage2", at_stage<1, &Stage::fee>, {}, Kind::amount, 0, 0, NO_FEE},
+    {"dunning.defaults.dunning_fee_stage3", at_stage<2, &Stage::fee>, {}, Kind::amount, 0, 0, NO_FEE},
+    {"dunning.defaults.dunning_deadline_days_stage1", at_stage<0, &Stage::days>, {}, Kind::whole, 1, 0,
         NO_DAYS},
-    {"dunning.defaults.dunning_deadline_days_stage2", at_stage<1, &Stage::days>, {}, "7", Kind::whole, 1, 0,
+    {"dunning.defaults.dunning_deadline_days_stage2", at_stage<1, &Stage::days>, {}, Kind::whole, 1, 0,
         NO_DAYS},
-    {"dunning.defaults.dunning_deadline_days_stage3", at_stage<2, &Stage::days>, {}, "7", Kind::whole, 1, 0,
+    {"dunning.defaults.dunning_deadline_days_stage3", at_stage<2, &Stage::days>, {}, Kind::whole, 1, 0,
         NO_DAYS},
-    {"dunning.defaults.dunning_interest_default_mode", at<&Form::interest_mode>, {}, "off", Kind::choice},
-    {"dunning.defaults.dunning_interest_default_rate_pa", at<&Form::interest_rate>, {}, "0.0", Kind::rate, 0,
-        0, "Der Zinssatz ist eine Zahl ab 0."},
-    {"dunning.defaults.dunning_interest_allow_manual_amount", {}, at<&Form::manual_interest>, "true"},
-    {"dunning.defaults.dunning_intro_text_stage1", at_stage<0, &Stage::intro>, {}, "", Kind::letter_text},
-    {"dunning.defaults.dunning_closing_text_stage1", at_stage<0, &Stage::closing>, {}, "", Kind::letter_text},
-    {"dunning.defaults.dunning_intro_text_stage2", at_stage<1, &Stage::intro>, {}, "", Kind::letter_text},
-    {"dunning.defaults.dunning_closing_text_stage2", at_stage<1, &Stage::closing>, {}, "", Kind::letter_text},
-    {"dunning.defaults.dunning_intro_text_stage3", at_stage<2, &Stage::intro>, {}, "", Kind::letter_text},
-    {"dunning.defaults.dunning_closing_text_stage3", at_stage<2, &Stage::closing>, {}, "", Kind::letter_text},
+    {"dunning.defaults.dunning_interest_default_mode", at<&Form::interest_mode>, {}, Kind::choice},
+    {"dunning.defaults.dunning_interest_default_rate_pa", at<&Form::interest_rate>, {}, Kind::rate, 0, 0,
+        "Der Zinssatz ist eine Zahl ab 0."},
+    {"dunning.defaults.dunning_interest_allow_manual_amount", {}, at<&Form::manual_interest>},
+    {"dunning.defaults.dunning_intro_text_stage1", at_stage<0, &Stage::intro>, {}, Kind::letter_text},
+    {"dunning.defaults.dunning_closing_text_stage1", at_stage<0, &Stage::closing>, {}, Kind::letter_text},
+    {"dunning.defaults.dunning_intro_text_stage2", at_stage<1, &Stage::intro>, {}, Kind::letter_text},
+    {"dunning.defaults.dunning_closing_text_stage2", at_stage<1, &Stage::closing>, {}, Kind::letter_text},
+    {"dunning.defaults.dunning_intro_text_stage3", at_stage<2, &Stage::intro>, {}, Kind::letter_text},
+    {"dunning.defaults.dunning_closing_text_stage3", at_stage<2, &Stage::closing>, {}, Kind::letter_text},
 
     {"datev.extf700.advisor_number", at<&Form::advisor_number>},
     {"datev.extf700.client_number", at<&Form::client_number>},
-    {"datev.extf700.account_length", at<&Form::account_length>, {}, "8", Kind::whole, 4, 8,
+    {"datev.extf700.account_length", at<&Form::account_length>, {}, Kind::whole, 4, 8,
         "Sachkontenlänge muss zwischen 4 und 8 liegen."},
-    {"datev.extf700.debtor_start_number", at<&Form::debtor_start>, {}, "1400001", Kind::whole, 1, 0,
+    {"datev.extf700.debtor_start_number", at<&Form::debtor_start>, {}, Kind::whole, 1, 0,
         "Debitor-Startnummer muss > 0 sein."},
-    {"datev.extf700.encoding_mode", at<&Form::encoding>, {}, "utf8_bom", Kind::choice},
-    {"datev.extf700.belegdatum_format", at<&Form::date_format>, {}, "ddMM", Kind::choice},
-    {"datev.extf700.belegfeld1_maxlen", at<&Form::field1_length>, {}, "12", Kind::whole, 1, 0,
+    {"datev.extf700.encoding_mode", at<&Form::encoding>, {}, Kind::choice},
+    {"datev.extf700.belegdatum_format", at<&Form::date_format>, {}, Kind::choice},
+    {"datev.extf700.belegfeld1_maxlen", at<&Form::field1_length>, {}, Kind::whole, 1, 0,
         "Belegfeld1 MaxLen muss > 0 sein."},
-    {"datev.extf700.belegfeld1_strategy", at<&Form::overflow>, {}, "normalize_stable", Kind::choice},
-    {"datev.extf700.revenue_accounts_by_vat/19.0", at<&Form::revenue_19>, {}, "8400"},
-    {"datev.extf700.revenue_accounts_by_vat/7.0", at<&Form::revenue_7>, {}, "8300"},
-    {"datev.extf700.revenue_accounts_by_vat/0.0", at<&Form::revenue_0>, {}, "8120"},
-    {"datev.extf700.booking_text_template", at<&Form::booking_text>, {},
-        "Rechnung {invoice_number} - {customer_name}"},
-    {"datev.extf700.document_ref_template", at<&Form::document_ref>, {}, "{invoice_number}"},
+    {"datev.extf700.belegfeld1_strategy", at<&Form::overflow>, {}, Kind::choice},
+    {"datev.extf700.revenue_accounts_by_vat/19.0", at<&Form::revenue_19>},
+    {"datev.extf700.revenue_accounts_by_vat/7.0", at<&Form::revenue_7>},
+    {"datev.extf700.revenue_accounts_by_vat/0.0", at<&Form::revenue_0>},
+    {"datev.extf700.booking_text_template", at<&Form::booking_text>},
+    {"datev.extf700.document_ref_template", at<&Form::document_ref>},
     {"datev.extf700.export_dunning", {}, at<&Form::export_dunning>},
-    {"datev.extf700.dunning_fee_account", at<&Form::dunning_account>, {}, "840500"},
-    {"datev.extf700.dunning_fee_stage1", flat_fee<0>, {}, "5.0", Kind::amount, 0, 0, NO_FEE},
-    {"datev.extf700.dunning_fee_stage2", flat_fee<1>, {}, "10.0", Kind::amount, 0, 0, NO_FEE},
-    {"datev.extf700.dunning_fee_stage3", flat_fee<2>, {}, "15.0", Kind::amount, 0, 0, NO_FEE},
-    {settings::DATEV_PROFILE.path, at<&Form::datev_profile>, {}, "EXTF700"},
-    {settings::DATEV_DEBTOR_BASE.path, at<&Form::datev_debtor_base>, {}, "1400001"},
+    {"datev.extf700.dunning_fee_account", at<&Form::dunning_account>},
+    {"datev.extf700.dunning_fee_stage1", flat_fee<0>, {}, Kind::amount, 0, 0, NO_FEE},
+    {"datev.extf700.dunning_fee_stage2", flat_fee<1>, {}, Kind::amount, 0, 0, NO_FEE},
+    {"datev.extf700.dunning_fee_stage3", flat_fee<2>, {}, Kind::amount, 0, 0, NO_FEE},
+    {settings::DATEV_PROFILE.path, at<&Form::datev_profile>},
+    {settings::DATEV_DEBTOR_BASE.path, at<&Form::datev_debtor_base>},
 
-    {settings::PDF_LANGUAGE.path, at<&Form::pdf_language>, {}, "DE", Kind::language},
-    {settings::PDF_THEME.path, at<&Form::pdf_theme>, {}, "Custom", Kind::pdf_theme},
-    {settings::PDF_ACCENT.path, at<&Form::accent>, {}, "#000000", Kind::color, 0, 0,
+    {settings::PDF_LANGUAGE.path, at<&Form::pdf_language>, {}, Kind::language},
+    {settings::PDF_THEME.path, at<&Form::pdf_theme>, {}, Kind::pdf_theme},
+    {settings::PDF_ACCENT.path, at<&Form::accent>, {}, Kind::color, 0, 0,
         "Die Akzentfarbe besteht aus # und sechs Ziffern von 0 bis F."},
-    {settings::PAYMENT_QR.path, {}, at<&Form::payment_qr>, "true"},
+    {settings::PAYMENT_QR.path, {}, at<&Form::payment_qr>},
     {settings::PDFA_BY_DEFAULT.path, {}, at<&Form::pdfa>},
 
-    {settings::VERAPDF_COMMAND.path, at<&Form::verapdf>, {}, "", Kind::command},
+    {settings::VERAPDF_COMMAND.path, at<&Form::verapdf>, {}, Kind::command},
     {settings::BACKUP_FOLDER.path, at<&Form::backup_folder>},
 };
 
@@ -134,40 +132,50 @@ std::string pdf_theme_name(std::string_view stored)
     return name == "standard" ? "Standard" : name == "corporate" ? "Corporate" : "Custom";
 }
 
+// What counts while nothing is stored.
+const Json& fallback_of(const SettingsField& field)
+{
+    static const StoredSettings FALLBACKS{.file = fallback_settings(), .table = nullptr};
+    return stored_value(field, FALLBACKS);
+}
+
+bool is_stored(const SettingsField& field, const Json& stored)
+{
+    if (field.kind == Kind::amount || field.kind == Kind::rate)
+        return !stored.is_null();
+    if (field.kind == Kind::whole) // a payment term of 0 days is one; other counts begin at 1
+        return !is_unset(stored) || (stored == 0 && field.least == 0);
+    // What the user has emptied stays empty where that means something.
+    return !trimmed(as_text(stored)).empty() || (stored == "" && field.path.ends_with("_template"));
+}
+
 std::string shown_text(const SettingsField& field, const Json& stored)
 {
+    const auto& value = is_stored(field, stored) ? stored : fallback_of(field);
     switch (field.kind) {
     case Kind::amount:
-        return stored.is_null() ? field.fallback : decimal_text(round2_half_even(as_number(stored)));
+        return decimal_text(round2_half_even(as_number(value)));
     case Kind::rate:
-        return stored.is_null() ? field.fallback : decimal_text(as_number(stored));
+        return decimal_text(as_number(value));
     case Kind::language:
-        return to_lower(trimmed(as_text(stored))).starts_with("en") ? "EN" : "DE";
+        return to_lower(trimmed(as_text(value))).starts_with("en") ? "EN" : "DE";
     case Kind::pdf_theme:
-        return pdf_theme_name(as_text(stored));
+        return pdf_theme_name(as_text(value));
     case Kind::folder:
-        return normalize_export_folder(text_or(trimmed(as_text(stored)), field.fallback));
-    case Kind::whole:
-        // A payment term of 0 days is one; other counts begin at 1.
-        return is_unset(stored) && !(stored == 0 && field.least == 0) ? field.fallback : as_text(stored);
-    case Kind::text:
-        // What the user has emptied stays empty where that means something.
-        if (stored == "" && std::string_view(field.path).ends_with("_template"))
-            return {};
-        [[fallthrough]];
+        return normalize_export_folder(as_text(value));
     default:
-        return text_or(as_text(stored), field.fallback);
+        return as_text(value);
     }
 }
 
 bool shown_flag(const SettingsField& field, const Json& stored)
 {
-    return Setting<bool>{field.path, *field.fallback != '\0'}.read(stored);
+    return Setting<bool>{field.path, fallback_of(field) == true}.read(stored);
 }
 
 std::optional<double> typed_number(const SettingsField& field, std::string_view text)
 {
-    const auto typed = text_or(trimmed(text), field.fallback);
+    const auto typed = text_or(trimmed(text), shown_text(field, nullptr));
     if (field.kind == Kind::amount)
         return parse_money(typed);
     if (field.kind == Kind::rate)
@@ -186,18 +194,18 @@ Json value_of(const SettingsField& field, Form& form)
     const auto typed = trimmed(field.text(form));
     switch (field.kind) {
     case Kind::whole:
-        return static_cast<long long>(typed_number(field, typed).value_or(as_number(field.fallback)));
+        return static_cast<long long>(typed_number(field, typed).value_or(as_number(fallback_of(field))));
     case Kind::amount:
-        return as_number(fixed_text(typed_number(field, typed).value_or(as_number(field.fallback)), 2));
+        return as_number(fixed_text(typed_number(field, typed).value_or(as_number(fallback_of(field))), 2));
     case Kind::rate:
-        return as_number(fixed_text(typed_number(field, typed).value_or(as_number(field.fallback)), 4));
+        return as_number(fixed_text(typed_number(field, typed).value_or(as_number(fallback_of(field))), 4));
     case Kind::folder:
         return normalize_export_folder(typed);
     case Kind::command:
         return pdf::normalized_verapdf_command(typed);
     case Kind::choice:
     case Kind::color:
-        return text_or(typed, field.fallback);
+        return text_or(typed, as_text(fallback_of(field)));
     case Kind::language:
     case Kind::pdf_theme:
         return to_lower(typed);
@@ -209,7 +217,7 @@ Json value_of(const SettingsField& field, Form& form)
 bool is_sound(const SettingsField& field, Form& form)
 {
     if (field.kind == Kind::color)
-        return is_hex_color(text_or(trimmed(field.text(form)), field.fallback));
+        return is_hex_color(text_or(trimmed(field.text(form)), shown_text(field, nullptr)));
     if (field.kind != Kind::whole && field.kind != Kind::amount && field.kind != Kind::rate)
         return true;
     const auto number = typed_number(field, field.text(form));
@@ -272,10 +280,11 @@ void add_change(
     found->second[member] = value;
 }
 
-// The export reads no defaults: what the card shows must stand in the file.
+// Revenue is booked on accounts that stand in the file alone: what the card shows is stored.
 bool is_lacking(const SettingsField& field, const StoredSettings& stored)
 {
-    return field.path.starts_with(DATEV) && *field.fallback && is_unset(stored_value(field, stored));
+    return field.path.starts_with(DATEV) && !is_unset(fallback_of(field))
+        && is_unset(stored_value(field, stored));
 }
 
 bool is_dunning(std::string_view path)
@@ -333,7 +342,8 @@ SettingsChanges SettingsRecord::take_changes(const StoredSettings& stored)
         if (field.kind == Kind::whole)
             field.text(form_) = as_text(value_of(field, form_));
     form_.datev_debtor_base = form_.debtor_start;
-    form_.datev_profile = text_or(trimmed(form_.datev_profile), "EXTF700");
+    form_.datev_profile = text_or(
+        trimmed(form_.datev_profile), shown_text(settings_field(settings::DATEV_PROFILE.path), nullptr));
 
     SettingsChanges changes;
     for (const auto& field : FIELDS)
@@ -364,7 +374,7 @@ SettingsChanges SettingsRecord::reset(const StoredSettings& stored)
         if (!is_reset(field))
             continue;
         if (field.flag)
-            field.flag(fresh) = *field.fallback != '\0';
+            field.flag(fresh) = shown_flag(field, nullptr);
         else
             field.text(fresh) = shown_text(field, nullptr);
         copy(field, fresh, form_);
@@ -374,8 +384,8 @@ SettingsChanges SettingsRecord::reset(const StoredSettings& stored)
             block[std::string(field.path.substr(std::string_view(DATEV).size() + 1))]
                 = value_of(field, fresh);
     }
-    form_.pdf_language = "DE";
-    form_.accent = "#000000";
+    form_.pdf_language = shown_text(settings_field(settings::PDF_LANGUAGE.path), nullptr);
+    form_.accent = shown_text(settings_field(settings::PDF_ACCENT.path), nullptr);
     changes.file.emplace_back(DATEV, block);
     return changes;
 }

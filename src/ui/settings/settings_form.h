@@ -88,7 +88,6 @@ struct SettingsField {
     std::string_view path;
     std::string& (*text)(SettingsForm&) = nullptr; // one of the two
     bool& (*flag)(SettingsForm&) = nullptr;
-    const char* fallback = "";
     FieldKind kind = FieldKind::text;
     int least = 0;
     int most = 0; // 0: no limit

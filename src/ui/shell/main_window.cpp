@@ -50,7 +50,8 @@ namespace {
 const Logger LOG("main_window");
 
 constexpr QSize PREFERRED_SIZE(1080, 560);
-constexpr QSize SMALLEST_SIZE(850, 500);
+constexpr QSize SMALLEST_SIZE(850, 500); // less where a display is set so large that this has no room
+constexpr QSize TITLE_BAR(0, 36);
 constexpr int STARTUP_QUESTIONS_MS = 150;
 constexpr int REFUSAL_MS = 200;
 constexpr int SLOW_TAB_MS = 200;
@@ -139,7 +140,7 @@ void App::open_database(std::shared_future<void> appdata)
 void App::build_window(const TabFactories& factories)
 {
     resize(fitting_size());
-    setMinimumSize(SMALLEST_SIZE);
+    setMinimumSize(SMALLEST_SIZE.boundedTo(screen()->availableSize() - TITLE_BAR));
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);

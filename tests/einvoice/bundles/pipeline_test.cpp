@@ -121,6 +121,24 @@ TEST_F(PipelineTest, ArtefactsOfAnotherBundleAreRefused)
     EXPECT_NE(verify(bundle).find("Anchor-SHA256 mismatch"), std::string::npos);
 }
 
+TEST_F(PipelineTest, ABundleStaysReadyWhenTheDataFolderMoves)
+{
+    if (install("2025-07-10").empty())
+        GTEST_SKIP() << "official bundles not found";
+    ASSERT_TRUE(run_pipeline().can_write_invoices());
+    const auto moved = app_data.scratch() / "moved";
+    fs::create_directory(moved);
+    fs::rename(app_data.root(), moved / "Orvedo");
+    ::setenv("LOCALAPPDATA", moved.c_str(), 1);
+
+    const auto bundle = find_active_bundle();
+    const auto artefacts = get_artefacts_dir(bundle);
+    EXPECT_TRUE(artefacts.string().starts_with(moved.string()));
+    EXPECT_NO_THROW(verify_official_first_contract(resolve_official_first_context(bundle, artefacts)));
+    EXPECT_NO_THROW(XmlSchema::load(SchemaOrder::load(artefacts, Syntax::UBL)->schema()));
+    EXPECT_TRUE(find_style_sheet(artefacts, StyleSheet::html));
+}
+
 TEST_F(PipelineTest, ARunNeedsABundleForItselfAlone)
 {
     EXPECT_NE(run_pipeline().message.find("Kein aktives Bundle definiert"), std::string::npos);

@@ -86,6 +86,11 @@ TEST_F(OutputTest, OnlyAnAcceptedXRechnungReachesItsTarget)
     EXPECT_THAT(test::read_text(target_), testing::HasSubstr("<cbc:ID>RE-2026-0001</cbc:ID>"));
     EXPECT_TRUE(fs::exists(data_.scratch() / "RE-1_attachments" / "Lageplan.pdf"));
     EXPECT_EQ(archived(job, sales::KIND_XR_XML), test::read_text(target_));
+
+    result = write_output(job, target_ / "no folder" / "RE-1.xml");
+    EXPECT_EQ(result.failure, Failure::not_written);
+    EXPECT_THAT(
+        result.message, testing::HasSubstr("\n\nDer Ordner ist keiner.\n\nNächste Aktion: Einen anderen"));
 }
 
 TEST_F(OutputTest, WhatIsMissingIsSaidBeforeAnythingRuns)

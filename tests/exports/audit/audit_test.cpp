@@ -58,6 +58,7 @@ TEST_F(AuditTest, TellsWhoDidWhatInThePeriod)
     EXPECT_THAT(report, Not(HasSubstr("zu spät")));
     EXPECT_TRUE(fs::exists(root / "export_protocols/export_log_1.json"));
     EXPECT_TRUE(fs::exists(root / "export_protocols/export_log_2.json.missing.txt"));
+    EXPECT_THAT(outcome.missing, ElementsAre("Protokoll des DATEV-Exports vom 2026-04-10"));
     EXPECT_EQ(
         get_path(read_json_file(root / "manifest.json").value, "metadata.counts.collected_protocols"), 1);
 
@@ -146,6 +147,7 @@ TEST_F(AuditTest, GivesTablesForTheAuditorsSoftware)
     EXPECT_THAT(
         test::read_text(outcome.path / "stammdaten_artikel.csv"), HasSubstr("\r\n;;Plakat;Stk.;19,00\r\n"));
     EXPECT_THAT(test::read_text(outcome.path / "README.md"), HasSubstr("Kundenreferenz vorlag:\n- GS-1\n"));
+    EXPECT_THAT(outcome.warnings, ElementsAre(HasSubstr("GS-1")));
     EXPECT_THROW(export_idea_pruefdaten(into(data_.scratch()), {.decimal = "'"}), ExportError);
 }
 

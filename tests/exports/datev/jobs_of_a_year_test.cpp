@@ -9,6 +9,7 @@
 #include "support/export_fixture.h"
 
 #include <fmt/format.h>
+#include <random>
 
 namespace orvedo::exports {
 
@@ -69,8 +70,8 @@ protected:
         return balances;
     }
 
-    // Monthly hand-overs, each of what is new: by customer what the books ask of him.
-    std::map<std::string, Decimal> hand_over(const std::vector<unsigned>& months)
+    // Monthly hand-overs, each of what is new.
+    std::map<std::string, Decimal> hand_over_accounts(const std::vector<unsigned>& months)
     {
         std::map<std::string, Decimal> accounts;
         for (const auto month : months) {
@@ -84,6 +85,12 @@ protected:
             for (const auto& [account, balance] : BookingBatchReader(result.csv_path).balances())
                 accounts[account] += *Decimal::parse(balance);
         }
+        return accounts;
+    }
+    // By customer what the books ask of him.
+    std::map<std::string, Decimal> hand_over(const std::vector<unsigned>& months)
+    {
+        auto accounts = hand_over_accounts(months);
         std::map<std::string, Decimal> customers;
         for (const auto& customer : parties::Customers(store_).list_customers())
             customers[customer_of(customer.name)] = accounts[customer.datev_debtor_number];
@@ -177,6 +184,52 @@ TEST_F(JobsOfAYear, CountOnceInOpenItemsRevenueAndBooks)
         if (std::get<std::string>(row[9]) == "EUR")
             listed += Decimal::from_double(std::get<double>(row.back()));
     EXPECT_EQ(listed, revenue);
+}
+
+// Down payments with a discount at a rate of its own, deducted as a whole or in parts. In the end the books
+// hold what the final invoices say, at each rate.
+TEST_F(JobsOfAYear, EndWithTheVatOfTheFinalInvoices)
+{
+    std::mt19937 random(20260131);
+    const auto number
+        = [&](int least, int most) { return std::uniform_int_distribution(least, most)(random); };
+    std::map<std::string, Decimal> expected;
+    for (int i = 0; i < 15; ++i) {
+        const auto name = fmt::format("{:02}", i);
+        std::vector<std::string> numbers; // papers name each other by them
+        numbers.reserve(9);
+        const auto paper = [&](const char* kind, int month, std::vector<Rate> rates, const char* variant) {
+            return Paper{month, numbers.emplace_back(kind + name + std::to_string(numbers.size())).c_str(),
+                std::move(rates), variant};
+        };
+        const int finals = number(1, 2);
+        std::vector<Paper> last;
+        for (int j = 0; j < finals; ++j) {
+            const double net = 100 * number(100, 200);
+            const double other = 100 * number(-20, 80);
+            last.push_back(paper("SR-", 10 + j, {{19, net}, {7, other}}, "FINAL_INVOICE"));
+            expected["84000000"] -= Decimal::from_double(net * 1.19).rounded();
+            expected["83000000"] -= Decimal::from_double(other * 1.07).rounded();
+        }
+        for (int j = number(1, 3); j > 0; --j) {
+            const double net = 100 * number(10, 30);
+            const double other = 100 * number(-9, 9);
+            const auto down = paper("AZ-", j, {{19, net}, {7, other}}, "DOWN_PAYMENT");
+            issue(name, down);
+            const double gross = net * 1.19 + other * 1.07;
+            if (number(0, 1) == 1)
+                pay(down.number, gross);
+            const double first = finals == 1 ? gross : number(1, int(gross));
+            last.front().deducted.emplace_back(down.number, first);
+            if (finals > 1)
+                last.back().deducted.emplace_back(down.number, gross - first);
+        }
+        for (const auto& each : last)
+            issue(name, each);
+    }
+    auto booked = hand_over_accounts({1, 2, 3, 10, 11});
+    for (const auto& [account, revenue] : expected)
+        EXPECT_EQ(booked[account].to_fixed(2), revenue.to_fixed(2)) << account;
 }
 
 // A down payment is paid, or its payment taken back, when the first final invoice is in the books already.

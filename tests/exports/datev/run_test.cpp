@@ -105,6 +105,35 @@ TEST_F(EditedInvoices, AreBookedAsItWouldBeDoneByHand)
     EXPECT_THAT(test::read_text(data_.scratch() / "April_Stammdaten.csv"), HasSubstr("\"Kunde K-2\""));
 }
 
+TEST_F(EditedInvoices, SayWhyThereIsNoVat)
+{
+    const auto sell = [&](const char* number, std::vector<std::pair<const char*, double>> positions) {
+        std::vector<Position> rows;
+        for (const auto& [category, net] : positions)
+            rows.push_back({net, *category == 'S' ? 19.0 : 0.0});
+        type(number, "Gesellschaft für Brauchtum und Geschichte", rows, "STANDARD",
+            [&](sales::EditorForm& form) {
+                auto row = form.positions.end() - std::ssize(positions); // a new form has an empty one
+                for (const auto& [category, net] : positions)
+                    (row++)->vat_category = category;
+            });
+    };
+    sell("RE 1", {{"K", 10}});
+    EXPECT_THAT(warnings_for_user(run_datev().warnings), IsEmpty()) << "the cleaned number is for the report";
+    sell("RE-2", {{"S", 20}, {"AE", 30}, {"G", 40}});
+    const auto result = run_datev();
+    EXPECT_THAT(warnings_for_user(result.warnings),
+        Contains(HasSubstr(": Ausfuhr (RE-2); innergem. Lieferung (RE 1); § 13b (RE-2).")));
+    std::vector<std::string> texts;
+    for (const auto& row : read_csv(*decode_text(test::read_text(result.csv_path)), ';'))
+        texts.push_back(row.fields.size() == 125 ? row.fields[0] + " " + row.fields[13] : "");
+    EXPECT_THAT(texts,
+        testing::IsSupersetOf({"10,00 Rechnung RE 1 - Kunde Gesellschaft für, innergem. Lieferung",
+            "23,80 Rechnung RE-2 - Kunde Gesellschaft für Brauchtum (19.0%/S0)",
+            "30,00 Rechnung RE-2 - Kunde Gesellschaft für Brauc, § 13b (0.0%/Z)",
+            "40,00 Rechnung RE-2 - Kunde Gesellschaft für Bra, Ausfuhr (0.0%/Z)"}));
+}
+
 // Each down payment asks for all the work done so far, less what was asked for before.
 TEST_F(EditedInvoices, CountGrowingDownPaymentsOnce)
 {
@@ -405,6 +434,18 @@ TEST_F(DatevRunTest, BooksTheFeeThatTheReminderAskedForOnce)
         ElementsAre(HasSubstr("Mahngebühren, die noch kein Export übergeben hat: 1 (Stufe 2 zu 12).")));
     EXPECT_EQ(run_datev({.only_new = true}).booking_row_count, 1);
     EXPECT_THAT(codes(DatevExport(may).result().warnings), IsEmpty());
+}
+
+TEST_F(DatevRunTest, BooksFeesOnTheUsualAccountWhereNoneIsNamed)
+{
+    settings_["datev"]["extf700"].update(
+        {{"export_dunning", true}, {"dunning_fee_account", ""}, {"account_length", 4}});
+    save(with(invoice("12", {{19, 100}}), {{"doc.document_date", "2026-03-01"}}));
+    run("INSERT INTO dunning_events (invoice_id, stage, action, note, created_at)"
+        " VALUES (12, 1, 'GENERATED', '{\"fee_amount\": 7.5}', '2026-04-20 09:00:00')");
+    const auto result = run_datev();
+    EXPECT_THAT(BookingBatchReader(result.csv_path).balances(), Contains(Pair("8405", "-7.50")));
+    EXPECT_THAT(warnings_for_user(result.warnings), ElementsAre(HasSubstr("Gebucht wird auf 8405.")));
 }
 
 TEST_F(DatevRunTest, FindsAPlaceForABatchThatWasGivenNone)

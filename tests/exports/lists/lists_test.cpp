@@ -300,6 +300,12 @@ TEST_F(ListsTest, ListVendorsAndRefuseAFolderThatIsNone)
     EXPECT_FALSE(fs::exists(work.target));
 }
 
+TEST(ListTable, IsNotWrittenBelowTheHeadingsOfAnother)
+{
+    const ListTable table{{"invoice_id", "gross"}, {{"RE-1", 119.0}, {"RE-2", "2026-04-01", 119.0}}};
+    EXPECT_THROW(to_csv(table), std::logic_error);
+}
+
 TEST_F(ListsTest, ShowOnlyTheChosenCompany)
 {
     parties::Companies companies(store_);

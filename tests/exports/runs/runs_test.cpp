@@ -1,3 +1,5 @@
+#include "database/schema_gate.h"
+#include "database/write_permit.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/export_service.h"
 #include "exports/runs/file_names.h"
@@ -118,6 +120,31 @@ TEST_F(ExportRunsTest, WithoutTheRightToWriteLeavesTheDatabaseAlone)
     EXPECT_EQ(read_json_file(history_file()).value.size(), 1U);
     EXPECT_TRUE(select("SELECT 1 FROM export_runs").empty());
     EXPECT_TRUE(select("SELECT 1 FROM audit_events WHERE action = 'export_run'").empty());
+}
+
+// An administrator may take the lock while a long export runs.
+TEST_F(ExportRunsTest, LeavesNothingInATeamsDatabaseOnceTheRightIsGone)
+{
+    auto team = source();
+    const auto path = data_.scratch() / "team.db";
+    database::create_shared_database(path);
+    team.store = std::make_shared<database::SQLiteStore>(path, database::StoreOptions{.shared_mode = true});
+    const auto rows = [&](const char* table) {
+        auto db = team.store->conn_readonly_fast();
+        return database::query(db, std::string("SELECT 1 FROM ") + table).size();
+    };
+    const auto events = rows("audit_events");
+    bool allowed = false;
+    database::set_write_permit([&](const fs::path&) { return allowed; });
+    ExportProtocolWriter(team).write_protocol(idea_run());
+    EXPECT_EQ(rows("export_runs"), 0U);
+    EXPECT_EQ(rows("audit_events"), events);
+    EXPECT_EQ(read_json_file(history_file()).value.size(), 1U);
+    allowed = true;
+    ExportProtocolWriter(team).write_protocol(idea_run());
+    database::set_write_permit({});
+    EXPECT_EQ(rows("export_runs"), 1U);
+    EXPECT_EQ(rows("audit_events"), events + 1);
 }
 
 TEST_F(ExportRunsTest, KeepsTheNewestThousandRunsAndADamagedHistory)

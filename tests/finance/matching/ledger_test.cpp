@@ -17,6 +17,7 @@ constexpr int DAYS_OF_DISCOUNT = 7;
 constexpr int DAYS_OF_THE_BANK = 3; // a payment in time may arrive so much later
 constexpr long long REMINDER_FEE = 5'00;
 constexpr long long BANK_FEE = 3'50;
+constexpr long long CREDIT = 10'00;
 
 std::string money(long long cents, char point)
 {
@@ -26,12 +27,14 @@ std::string money(long long cents, char point)
 // What the test knows of an invoice, in cents and days.
 struct Account {
     std::string number;
+    std::string customer;
     int day = 0;
     long long gross = 0;
     bool has_discount = false;
     std::vector<std::pair<int, long long>> held; // money that came and has not gone back
     long long bank_fees = 0;
     long long reminded = 0; // the sum that its last reminder asked for
+    bool is_archived = false;
 
     long long open() const
     {
@@ -48,6 +51,7 @@ struct Account {
 
 struct Booking {
     int day = 0;
+    std::string customer;
     std::string purpose;
     std::vector<std::pair<size_t, long long>> shares; // place of the invoice and cents, all of one sign
     bool is_stored = false;
@@ -70,6 +74,8 @@ private:
     Date date(int day) const { return add_days(FIRST_DAY, day); }
 
     void issue();
+    void credit(size_t place);
+    std::string purpose_of(const Account& account);
     void pay(size_t place);
     void take_back(size_t place);
     void book(std::string purpose, std::vector<std::pair<size_t, long long>> shares);
@@ -79,26 +85,50 @@ private:
     void link_payments();
     void compare() const;
     void remind();
+    void file_away();
 
     std::mt19937 random_{GetParam()};
     int today_ = 0;
     int statements_ = 0;
     std::vector<Account> accounts_;
     std::vector<Booking> bookings_;
+    std::set<std::string> credited_; // customers who have not got their credit, and deduct it
 };
 
 void Ledger::issue()
 {
     Account account{.number = fmt::format("RE-2026-{}", 1001 + accounts_.size()),
+        .customer = fmt::format("Kunde {:03}", accounts_.size() / 2),
         .day = today_,
-        .gross = 100'00 * (1 + static_cast<long long>(below(5))),
+        .gross
+        = 100'00 * static_cast<long long>(1 + below(5)) + 1'00 * static_cast<long long>(accounts_.size()),
         .has_discount = below(3) == 0};
     auto document = invoice(account.number, double(account.gross) / 100, to_iso(date(today_ + DAYS_TO_PAY)));
     document["doc"]["document_date"] = to_iso(date(today_));
+    document["buyer"] = {{"name", account.customer}};
     if (account.has_discount)
         document["payment"]["terms_text"] = fmt::format("#SKONTO#TAGE={}#PROZENT=2.00#", DAYS_OF_DISCOUNT);
     save(document);
     accounts_.push_back(std::move(account));
+}
+
+void Ledger::credit(size_t place)
+{
+    const auto& customer = accounts_[place].customer;
+    if (!credited_.insert(customer).second)
+        return;
+    auto document = invoice(fmt::format("GS-{}", credited_.size()), double(CREDIT) / 100);
+    document["invoice"]["invoice_variant"] = "CREDIT_NOTE";
+    document["buyer"] = {{"name", customer}};
+    save(document);
+}
+
+// Not everybody names the number.
+std::string Ledger::purpose_of(const Account& account)
+{
+    return below(3) == 0
+        ? fmt::format("Rechnung vom {}", to_german(date(account.day)))
+        : fmt::format("Rechnung {} {}", account.number.substr(0, 7), account.number.substr(8));
 }
 
 void Ledger::book(std::string purpose, std::vector<std::pair<size_t, long long>> shares)
@@ -106,26 +136,29 @@ void Ledger::book(std::string purpose, std::vector<std::pair<size_t, long long>>
     for (const auto& [place, cents] : shares)
         if (cents > 0)
             accounts_[place].held.emplace_back(today_, cents);
-    bookings_.push_back({today_, std::move(purpose), std::move(shares)});
+    const auto& customer = accounts_[shares.front().first].customer;
+    bookings_.push_back({today_, customer, std::move(purpose), std::move(shares)});
 }
 
 void Ledger::pay(size_t place)
 {
     const auto& account = accounts_[place];
     const auto open = account.open();
-    const auto spaced = fmt::format("Rechnung {} {}", account.number.substr(0, 7), account.number.substr(8));
+    const auto purpose = purpose_of(account);
     if (open == 0) {
         if (below(4) == 0 && account.held.size() == 1) // once more, by mistake
-            book(spaced, {{place, account.held.front().second}});
+            book(purpose, {{place, account.held.front().second}});
     } else if (account.reminded > 0 && account.reminded == open + REMINDER_FEE)
         book("M1-" + account.number, {{place, account.reminded}});
     else if (account.has_discount && account.held.empty())
-        book(account.number, {{place, account.gross * 98 / 100}});
+        book(purpose, {{place, account.gross * 98 / 100}});
+    else if (credited_.contains(account.customer) && open > CREDIT)
+        book(purpose, {{place, open - CREDIT}});
     else if (const auto other = below(accounts_.size()); other != place && accounts_[other].open() > 0)
         book(account.number + ", " + accounts_[other].number,
             {{place, open}, {other, accounts_[other].open()}});
     else
-        book(spaced, {{place, below(3) == 0 ? (open + 1) / 2 : open}});
+        book(purpose, {{place, below(3) == 0 ? (open + 1) / 2 : open}});
 }
 
 // A direct debit is returned with the bank's fee; what was paid by mistake is given back.
@@ -154,18 +187,20 @@ std::string Ledger::statement(StatementFormat format, int first_day) const
         const auto day = to_iso(date(booking.day));
         const auto cents = booking.cents();
         if (format == StatementFormat::csv)
-            text += fmt::format("{};Müller;{};{}{}\n", to_german(date(booking.day)), booking.purpose,
-                cents < 0 ? "-" : "", money(cents, ','));
+            text += fmt::format("{};{};{};{}{}\n", to_german(date(booking.day)), booking.customer,
+                booking.purpose, cents < 0 ? "-" : "", money(cents, ','));
         else if (format == StatementFormat::mt940)
-            text += fmt::format(":61:{}{}{}{}{},NTRF\n:86:166?20SVWZ+?21{}?22{}?32Müller\n", day.substr(2, 2),
+            text += fmt::format(":61:{}{}{}{}{},NTRF\n:86:166?20SVWZ+?21{}?22{}?32{}\n", day.substr(2, 2),
                 day.substr(5, 2), day.substr(8), cents < 0 ? 'D' : 'C', money(cents, ','),
                 booking.purpose.substr(0, 27),
-                booking.purpose.substr(std::min<size_t>(27, booking.purpose.size())));
+                booking.purpose.substr(std::min<size_t>(27, booking.purpose.size())), booking.customer);
         else
-            text += fmt::format("<Ntry><Amt Ccy='EUR'>{}</Amt><CdtDbtInd>{}</CdtDbtInd><BookgDt><Dt>{}</Dt>"
-                                "</BookgDt><NtryDtls><TxDtls><RmtInf><Ustrd>{}</Ustrd></RmtInf></TxDtls>"
-                                "</NtryDtls></Ntry>",
-                money(cents, '.'), cents < 0 ? "DBIT" : "CRDT", day, booking.purpose);
+            text
+                += fmt::format("<Ntry><Amt Ccy='EUR'>{0}</Amt><CdtDbtInd>{1}</CdtDbtInd><BookgDt><Dt>{2}</Dt>"
+                               "</BookgDt><NtryDtls><TxDtls><RltdPties><{4}><Nm>{5}</Nm></{4}></RltdPties>"
+                               "<RmtInf><Ustrd>{3}</Ustrd></RmtInf></TxDtls></NtryDtls></Ntry>",
+                    money(cents, '.'), cents < 0 ? "DBIT" : "CRDT", day, booking.purpose,
+                    cents < 0 ? "Cdtr" : "Dbtr", booking.customer);
     }
     return format == StatementFormat::camt053 ? text + "</Stmt></Document>" : text;
 }
@@ -185,18 +220,25 @@ void Ledger::import_statement()
     ASSERT_EQ(list_transactions(store_).size(), bookings_.size());
 }
 
-// Whoever has paid, but whose payment is not linked yet, is not reminded unasked.
+// Nobody is reminded unasked who has paid or gets money; nobody else is asked about.
 void Ledger::expect_questions() const
 {
+    const OpenItems items(store_, repository_);
     for (const auto& item :
-        OpenItems(store_, repository_)
-            .list({.status = {PaymentStatus::open, PaymentStatus::partial, PaymentStatus::overdue}})) {
+        items.list({.status = {PaymentStatus::open, PaymentStatus::partial, PaymentStatus::overdue}})) {
+        const auto is_waiting
+            = [&](const Booking& booking) { return !booking.is_stored && booking.cents() > 0; };
         const bool has_paid = std::ranges::any_of(bookings_, [&](const Booking& booking) {
-            return !booking.is_stored && booking.cents() > 0
-                && std::ranges::any_of(booking.shares,
-                    [&](const auto& share) { return accounts_[share.first].number == item.number; });
+            return is_waiting(booking) && std::ranges::any_of(booking.shares, [&](const auto& share) {
+                return accounts_[share.first].number == item.number;
+            });
         });
-        EXPECT_EQ(find_waiting_payment(store_, repository_, item).has_value(), has_paid) << item.number;
+        const bool has_sent_money = std::ranges::any_of(bookings_,
+            [&](const Booking& booking) { return is_waiting(booking) && booking.customer == item.customer; });
+        const bool is_asked = find_waiting_payment(store_, repository_, item).has_value();
+        EXPECT_TRUE(is_asked || !has_paid) << item.number;
+        EXPECT_TRUE(!is_asked || has_paid || has_sent_money) << item.number;
+        EXPECT_TRUE(!credited_.contains(item.customer) || !items.credits_beside(item).empty()) << item.number;
     }
 }
 
@@ -214,6 +256,7 @@ void Ledger::link_payments()
             purpose.erase(0, 4);
         const auto booking = std::ranges::find_if(bookings_, [&](const Booking& each) {
             return !each.is_stored && to_iso(date(each.day)) == transaction.booking_date
+                && each.customer == transaction.counterparty_name
                 && each.cents() == std::llround(transaction.amount * 100)
                 && purpose == letters_and_digits(each.purpose);
         });
@@ -237,8 +280,8 @@ void Ledger::compare() const
     std::vector<std::string> owing;
     for (const auto& account : accounts_) {
         const auto item = OpenItems(store_, repository_).find(account.number, date(today_));
-        ASSERT_TRUE(item) << account.number;
-        EXPECT_EQ(item->payment.open().to_cents(), account.open()) << account.number;
+        ASSERT_EQ(item.has_value(), !account.is_archived || account.open() > 0) << account.number;
+        EXPECT_EQ(item ? item->payment.open().to_cents() : 0, account.open()) << account.number;
         if (account.open() > 0)
             owing.push_back(account.number);
     }
@@ -263,23 +306,37 @@ void Ledger::remind()
     }
 }
 
+void Ledger::file_away()
+{
+    for (auto& account : accounts_)
+        if (account.open() == 0 && !account.is_archived && below(2) == 0) {
+            auto document = *repository_.load_document("INVOICE", account.number);
+            document["meta"].update({{"status", "ARCHIVED"}, {"status_updated_at", local_now_iso()}});
+            save(document);
+            account.is_archived = true;
+        }
+}
+
 void Ledger::play()
 {
     for (int step = 0; step < 40 && !HasFailure(); ++step) {
         today_ += int(below(4));
-        const auto deed = accounts_.empty() ? 0 : below(8);
+        const auto deed = accounts_.empty() ? 0 : below(9);
         if (deed < 2)
             issue();
         else if (deed < 5)
             pay(below(accounts_.size()));
         else if (deed < 6)
             take_back(below(accounts_.size()));
+        else if (deed < 7)
+            credit(below(accounts_.size()));
         else {
             import_statement();
             expect_questions();
             link_payments();
             compare();
             remind();
+            file_away();
         }
     }
 }

@@ -171,6 +171,55 @@ TEST_F(Matching, FindsThePaymentThatNobodyHasLinked)
     EXPECT_EQ(left("RE-2026-0002"), 20'00) << "a part, from another account";
 }
 
+TEST_F(Matching, FindsThePaymentOfWhoNamesNoNumber)
+{
+    save(invoice("RE-2026-0001", 119));
+    save(invoice("RE-2026-0002", 238));
+    run("INSERT INTO dunning_events (invoice_id, stage, action, note) VALUES ('RE-2026-0001', 1, 'GENERATED',"
+        " '{\"fee_amount\": 5.0, \"interest_amount\": 0.0, \"total_due\": 124.0}')");
+    struct {
+        const char* what;
+        const char* payer;
+        double amount;
+        const char* day;
+        bool found;
+    } const cases[] = {{"the exact sum", "MUELLER & SOEHNE", 119, "2026-03-20", true},
+        {"the exact sum, before the invoice was written", "Müller & Söhne", 119, "2026-02-20", true},
+        {"what the reminder asked for", "Müller & Söhne", 124, "2026-02-20", true},
+        {"a part", "Müller & Söhne", 50, "2026-03-20", true},
+        {"for something older", "Müller & Söhne", 50, "2026-02-20", false},
+        {"his other invoice", "Müller & Söhne", 238, "2026-03-20", false},
+        {"another customer", "Schulze", 119, "2026-03-20", false}};
+    const auto item = OpenItems(store_, repository_).find("RE-2026-0001").value();
+    for (const auto& [what, payer, amount, day, found] : cases) {
+        book(
+            amount, {{"purpose", "Rechnung vom 10.1."}, {"counterparty_name", payer}, {"booking_date", day}});
+        EXPECT_EQ(find_waiting_payment(store_, repository_, item).has_value(), found) << what;
+        run("DELETE FROM bank_transactions");
+    }
+}
+
+TEST_F(Matching, FindsThePaymentThatNamesWhatTheInvoiceStandsFor)
+{
+    save(invoice("RE-2026-0001", 119));
+    auto correction = invoice("RE-2026-0002", 100);
+    correction["meta"]["preceding_effect"] = "REPLACES";
+    correction["invoice"].update(
+        {{"invoice_variant", "CORRECTION_INVOICE"}, {"preceding_number", "RE-2026-0001"}});
+    save(correction);
+    save(invoice("RE-2026-0003", 500));
+    auto final_invoice = invoice("RE-2026-0004", 1000);
+    final_invoice["prepayments"] = {{{"invoice_reference", "RE-2026-0003"}, {"amount_gross", 500.0}}};
+    save(final_invoice);
+    for (const auto& [named, asks] :
+        {std::pair("RE-2026-0001", "RE-2026-0002"), {"RE-2026-0003", "RE-2026-0004"}}) {
+        const auto item = OpenItems(store_, repository_).find(asks).value();
+        EXPECT_FALSE(find_waiting_payment(store_, repository_, item)) << asks;
+        book(119, purpose(named));
+        EXPECT_TRUE(find_waiting_payment(store_, repository_, item)) << asks;
+    }
+}
+
 TEST_F(Matching, ProposesTheNextInvoiceWhileSomethingIsLeft)
 {
     for (const auto* number : {"RE-2026-0001", "RE-2026-0002", "RE-2026-0003"})

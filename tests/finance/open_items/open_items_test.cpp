@@ -119,6 +119,34 @@ TEST_F(OpenItemsTest, ArchivingClosesAnInvoiceButKeepsItsPayment)
     EXPECT_EQ(payments.at("RE-2").status, PaymentStatus::overdue);
 }
 
+TEST_F(OpenItemsTest, AnInvoiceArchivedAsPaidIsOwedAgainWhenTheMoneyGoesBack)
+{
+    setenv("TZ", "CET-1", 1);
+    tzset();
+    struct {
+        const char* number;
+        double paid;
+        const char* archived; // an hour before UTC
+        const char* went_back; // in UTC
+        const char* status;
+    } const cases[] = {{"afterwards", 119, "2026-03-25T12:00:00.123", "2026-03-25 11:30:00", "OVERDUE"},
+        {"before", 119, "2026-03-25T12:00:00.123", "2026-03-25 10:30:00", ""},
+        {"never paid in full", 100, "2026-03-25T12:00:00.123", "2026-04-25 11:30:00", ""},
+        {"archived some day", 119, "", "2026-03-25 11:30:00", "OVERDUE"}};
+    for (const auto& [number, paid, archived, went_back, expected] : cases) {
+        auto document = invoice(number, 119);
+        document["meta"].update({{"status", "ARCHIVED"}, {"status_updated_at", archived}});
+        save(document);
+        pay(number, paid);
+        EXPECT_EQ(status(number, add_days(TODAY, 99)), "") << number;
+        const auto returned = pay(number, -paid - 3.5);
+        run("UPDATE bank_tx_links SET created_at = ? WHERE bank_transaction_id = ?", {went_back, returned});
+        EXPECT_EQ(status(number, add_days(TODAY, 99)), expected) << number;
+        pay(number, 122.5);
+        EXPECT_EQ(status(number, add_days(TODAY, 99)), "") << number;
+    }
+}
+
 TEST_F(OpenItemsTest, MoneyPaidBeforeIsNotAskedForAgain)
 {
     auto final_invoice = invoice("RE-1", 1190);
@@ -148,6 +176,35 @@ TEST_F(OpenItemsTest, ACreditNoteLowersTheInvoiceThatItNames)
     const auto payments = read_invoice_payments(store_, repository_.list_invoices_for_archive());
     EXPECT_EQ(payments.at("GS-1").status, PaymentStatus::paid) << "set off";
     EXPECT_EQ(payments.at("GS-3").open(), Decimal(5)) << "to be refunded";
+}
+
+TEST_F(OpenItemsTest, KnowsWhatTheCustomerMayHaveDeducted)
+{
+    const auto issue = [&](const char* number, double amount, const char* variant, const char* customer,
+                           const char* status = "FINAL") {
+        auto document = invoice(number, amount);
+        document["meta"]["status"] = status;
+        document["invoice"]["invoice_variant"] = variant;
+        document["buyer"]["customer_number"] = customer;
+        save(document);
+    };
+    issue("RE-1", 100, "", "K-7");
+    issue("GS-1", 23.8, "CREDIT_NOTE", "K-7");
+    issue("GS-2", 10, "CREDIT_NOTE", "K-8");
+    issue("GS-3", 10, "CREDIT_NOTE", "K-7", "DRAFT");
+    issue("GS-4", 10, "CREDIT_NOTE", "K-7");
+    pay("GS-4", -10);
+    issue("RE-2", 50, "", "K-7");
+    pay("RE-2", 50);
+    pay("RE-2", 50);
+    issue("RE-3", 50, "", "K-7");
+    run("INSERT INTO dunning_events (invoice_id, stage, action, note) VALUES ('RE-3', 1, 'GENERATED',"
+        " '{\"fee_amount\": 5.0, \"interest_amount\": 0.0, \"total_due\": 55.0}')");
+    pay("RE-3", 55);
+    std::vector<std::string> credits;
+    for (const auto& [number, currency, sum] : items_.credits_beside(*items_.find("RE-1")))
+        credits.push_back(number + " " + sum.to_fixed(2));
+    EXPECT_THAT(credits, testing::UnorderedElementsAre("GS-1 23.80", "RE-2 50.00"));
 }
 
 TEST_F(OpenItemsTest, WhoTookTheDiscountInTimeHasPaid)

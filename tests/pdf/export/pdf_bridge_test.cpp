@@ -10,6 +10,7 @@
 #include "platform/identity.h"
 #include "support/app_data.h"
 #include "support/sample_documents.h"
+#include "support/small_disk.h"
 
 #include <gmock/gmock.h>
 
@@ -134,6 +135,19 @@ protected:
     FakePrompt prompt_;
     std::filesystem::path output_ = data_.scratch() / "neu/RE-1.pdf";
 };
+
+TEST_F(PdfBridge, SaysWhyAFileCannotBeWritten)
+{
+    const auto disk = data_.scratch() / "disk";
+    test::on_small_disk(disk, 1, [&] {
+        test::fill_disk(disk);
+        output_ = disk / "RE-1.pdf";
+        EXPECT_EQ(export_invoice().message,
+            "Auf dem Laufwerk ist kein Platz mehr.\n\nBitte wählen Sie einen anderen Ordner.");
+    });
+    test::write_text(output_.parent_path(), "no folder");
+    EXPECT_EQ(export_invoice().message, "Der Ordner ist keiner.\n\nBitte wählen Sie einen anderen Ordner.");
+}
 
 TEST_F(PdfBridge, ExportsADraftWhenTheUserAgrees)
 {

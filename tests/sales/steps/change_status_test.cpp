@@ -3,6 +3,7 @@
 #include "database/connection.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
+#include "parties/companies.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/rules/numbering.h"
 #include "sales/steps/status_questions.h"
@@ -48,7 +49,8 @@ protected:
 
     std::string question(const Json& document, const std::string& to = "FINAL") const
     {
-        return question_before_status(facts_before_status(repository_, document, to), document, to);
+        return question_before_status(
+            repository_, facts_before_status(repository_, document, to), document, to);
     }
 
     test::TemporaryAppData data_;
@@ -115,6 +117,44 @@ TEST_F(ChangeStatusTest, AsksBeforeMoneyIsSentToNoAccount)
     EXPECT_THAT(with_iban(""), HasSubstr("keine IBAN"));
     set_path(invoice, "payment.means_code", "10");
     EXPECT_THAT(question(invoice), StartsWith("„Final“ lässt sich")) << "cash";
+}
+
+TEST_F(ChangeStatusTest, NamesWhatIsIssuedAndWhatHasChangedSince)
+{
+    const auto invoice = save("RE-1", "DRAFT");
+    const auto issued = "Rechnung RE-1 vom 12.03.2026 an Heimatverein Süderklint e. V. über 4.782,14 EUR";
+    EXPECT_THAT(question(invoice), AllOf(StartsWith("„Final“ lässt sich"), HasSubstr(issued)));
+
+    const database::SQLiteStore store(repository_.db_path());
+    auto own = parties::company_from_json(invoice["seller"]);
+    own.zip = own.postcode;
+    own.iban = "DE89370400440532013000";
+    parties::Companies(store).upsert_company(own);
+    EXPECT_THAT(question(invoice), StartsWith("„Final“ lässt sich")) << "an account of its own";
+    auto of_company = invoice;
+    set_path(of_company, "seller.iban", get_path(invoice, "payment.bank.iban"));
+    EXPECT_THAT(question(of_company), HasSubstr("IBAN: DE89370400440532013000, auf der Rechnung"));
+
+    parties::Companies(store).upsert_company({.name = "Zweite Firma"});
+    EXPECT_THAT(question(invoice), HasSubstr(" von Hollerbusch & Wiek OHG an "));
+}
+
+TEST_F(ChangeStatusTest, ACancellationMayLackWhatItsInvoiceLacked)
+{
+    const auto lacking = [&](const char* number, const char* status, const char* variant, const char* names) {
+        auto invoice = save(number, status, variant, names);
+        invoice["seller"].erase("vat_id");
+        repository_.save_document_snapshot(invoice);
+    };
+    lacking("RE-1", "DRAFT", "STANDARD", "");
+    EXPECT_THAT(issue("RE-1"), HasSubstr("USt-IdNr. der eigenen Firma"));
+    auto old = save("RE-0", "DRAFT");
+    old["seller"].erase("vat_id");
+    for (const auto* path : {"status", "meta.status", "doc.status"})
+        set_path(old, path, "FINAL");
+    repository_.save_document_snapshot(old);
+    lacking("ST-1", "DRAFT", "CANCELLATION_INVOICE", "RE-0");
+    EXPECT_EQ(issue("ST-1"), "");
 }
 
 TEST_F(ChangeStatusTest, AsksBeforeAnInvoiceTakesTheNumberOfAnOffer)

@@ -273,6 +273,19 @@ TEST(InvoiceWorth, WhatGoesBackIsKnownOnWhicheverPaperOfTheChainItCame)
     EXPECT_EQ(books.worth().open, 0);
 }
 
+TEST(InvoiceWorth, OfTwoHalvesNothingIsLeftWhenOneWentBackAndOneWasFreed)
+{
+    for (const double fee : {0.0, 3.5}) {
+        Invoices books;
+        books.add("RE-1", 100);
+        books.pay("RE-1", -50 - fee, "2026-03-09");
+        books.pay("RE-1", 50, "2026-03-20");
+        EXPECT_EQ(books.worth("RE-1").open, 100 + fee);
+        books.pay("RE-1", 50, "2026-03-25");
+        EXPECT_EQ(books.worth("RE-1").open, 0) << "paid in full since";
+    }
+}
+
 TEST(InvoiceWorth, TheBanksFeeIsSetOffAgainstACredit)
 {
     Invoices books;

@@ -201,6 +201,10 @@ TEST(VendorEnrichment, FillsOnlyWhatIsMissing)
     EXPECT_THAT(result.question(), HasSubstr("- BIC: vorhanden='AAA' | Vorschlag='BBB'"));
     EXPECT_EQ(result.enriched.bic, "AAA");
     EXPECT_TRUE(build_vendor_enrichment(stored, {}).empty());
+
+    const Vendor other_account{.iban = "DE99", .bic = "BBB", .bank_name = "Bank"};
+    EXPECT_TRUE(build_vendor_enrichment({.iban = "DE02"}, other_account).updates.empty())
+        << "of another bank";
 }
 
 }

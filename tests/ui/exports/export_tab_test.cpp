@@ -10,6 +10,7 @@
 #include "support/app_data.h"
 #include "ui/exports/history_files.h"
 #include "ui/exports/package_dialogs.h"
+#include "ui/exports/period_fields.h"
 #include "ui/exports/selection_rows.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
@@ -342,6 +343,40 @@ TEST(HistoryFiles, LeadToWhatWasExported)
     EXPECT_EQ(exported_files(run), package);
     EXPECT_EQ(readable_protocol(run), protocol);
     EXPECT_EQ(text_at(history_row(run, 0), "path"), "April.zip (" + data.scratch().string() + ")");
+}
+
+// The program has run since the last day of a month.
+TEST_F(Exports, CountTheDaysOfAPresetUntilToday)
+{
+    auto& global = dynamic_cast<PeriodFields&>(*tab_.findChild<QObject*>("global_period"));
+    const auto first_of_month = today().year() / today().month() / 1;
+    const auto let_time_pass = [&](Date since) {
+        global.show_preset("Monat");
+        global.show_texts(preset_to_range("Monat"));
+        global.follow_day(since);
+        ASSERT_EQ(global.texts().last, to_iso(since));
+    };
+    press("datev_bookings");
+    let_time_pass(add_days(today(), -1));
+    dynamic_cast<ExportTab&>(tab_).on_tab_activated();
+    EXPECT_EQ(global.texts(), preset_to_range("Monat"));
+    EXPECT_EQ(child<QLineEdit>(tab_, "datev_to")->text(), to_iso(today()).c_str());
+
+    let_time_pass(first_of_month);
+    answer({{scratch("Monat.zip")}, {"ok"}});
+    press("adviser_package");
+    EXPECT_EQ(global.texts(), preset_to_range("Monat"));
+
+    for (const auto* start : {"adviser_package", "datev_start"}) {
+        let_time_pass(add_days(first_of_month, -1));
+        answer({{"message_ok", "neuer Zeitraum begonnen: " + to_iso(first_of_month)}});
+        press(start);
+        EXPECT_EQ(global.texts(), preset_to_range("Monat")) << start;
+    }
+
+    type("global_to", "2026-04-30");
+    dynamic_cast<ExportTab&>(tab_).on_tab_activated();
+    EXPECT_EQ(global.texts().last, "2026-04-30");
 }
 
 TEST(PeriodPresets, EndToday)

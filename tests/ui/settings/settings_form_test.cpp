@@ -1,5 +1,6 @@
 #include "ui/settings/settings_form.h"
 
+#include "exports/datev/preflight.h"
 #include "foundation/json_access.h"
 
 #include <gmock/gmock.h>
@@ -114,6 +115,27 @@ TEST(SettingsForm, WhatTheDatevCardShowsIsStored)
     EXPECT_EQ(record.form().dunning_account, "840500");
     EXPECT_THAT(record.take_changes(before).file,
         ElementsAre(Pair("datev.extf700.dunning_fee_account", Json("840500"))));
+}
+
+TEST(SettingsForm, TheDatevExportReadsAnEmptyFieldAsTheCardShowsIt)
+{
+    auto emptied = stored();
+    auto& block = emptied.file["datev"]["extf700"];
+    for (const auto* key : {"account_length", "encoding_mode", "debtor_start_number", "belegdatum_format",
+             "belegfeld1_maxlen", "belegfeld1_strategy", "dunning_fee_account"})
+        block[key] = "";
+    SettingsRecord record;
+    record.load(emptied);
+    const auto& form = record.form();
+    const exports::DatevSettings read(emptied.file);
+    EXPECT_EQ(form.dunning_account, "840500");
+    EXPECT_EQ(read.dunning_fee_account, form.dunning_account);
+    EXPECT_EQ(std::to_string(read.account_length), form.account_length);
+    EXPECT_EQ(read.encoding_mode, exports::normalize_datev_encoding_mode(form.encoding));
+    EXPECT_EQ(std::to_string(read.debtor_start_number), form.debtor_start);
+    EXPECT_EQ(read.belegdatum_format, form.date_format);
+    EXPECT_EQ(std::to_string(read.belegfeld1_maxlen), form.field1_length);
+    EXPECT_EQ(read.belegfeld1_strategy, form.overflow);
 }
 
 TEST(SettingsForm, ATeamSharesNoFolders)

@@ -45,6 +45,22 @@ TEST_F(WidgetHabits, AChoiceWithConsequencesIsNeverMadeInPassing)
     EXPECT_EQ(status.currentText(), "Final");
 }
 
+TEST_F(WidgetHabits, AListShortensWhatItHasNoRoomFor)
+{
+    install_widget_habits();
+    const auto picture = [](const QString& entry) {
+        QComboBox list;
+        list.addItem(entry);
+        list.setFixedWidth(120);
+        return list.grab().toImage();
+    };
+    const auto shortened = picture("Malermeister Wiesenkamp & Söhne GmbH");
+    bool ends_with_dots = false;
+    for (QString text = "Malermeister Wiesenkamp"; !text.isEmpty(); text.chop(1))
+        ends_with_dots |= picture(text + "…") == shortened;
+    EXPECT_TRUE(ends_with_dots);
+}
+
 TEST_F(WidgetHabits, ToolTipsShowTheirTextAsItStands)
 {
     install_widget_habits();

@@ -5,6 +5,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/numbers.h"
+#include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "ui/contracts/app_context.h"
 #include "ui/finance/dunning/dunning_pdf.h"
@@ -25,6 +26,7 @@ struct Reminded {
     std::optional<finance::OpenItem> item;
     std::optional<Json> invoice;
     std::optional<finance::TransactionRow> payment; // the bank has it, but nobody has said what it is for
+    std::vector<finance::OpenCredit> credits;
 
     bool is_open() const
     {
@@ -35,11 +37,13 @@ struct Reminded {
 Reminded read_reminded(const database::SQLiteStore& store, const sales::SalesRepository& repository,
     const std::string& invoice_id)
 {
+    const finance::OpenItems items(store, repository);
     Reminded read;
-    read.item = finance::OpenItems(store, repository).find(invoice_id);
+    read.item = items.find(invoice_id);
     if (read.is_open()) {
         read.invoice = repository.load_document(sales::DocumentType::INVOICE, invoice_id);
         read.payment = finance::find_waiting_payment(store, repository, *read.item);
+        read.credits = items.credits_beside(*read.item);
     }
     return read;
 }
@@ -53,14 +57,28 @@ std::string describe_waiting(const finance::TransactionRow& payment)
         finance::party_and_purpose(payment));
 }
 
-bool is_wanted_in_spite_of(const std::optional<finance::TransactionRow>& payment, QWidget* parent)
+std::string describe_credits(std::span<const finance::OpenCredit> credits)
 {
-    return !payment
-        || notify_confirm("Zahlung vorhanden",
-            to_qt(fmt::format("Zu dieser Rechnung passt eine Zahlung, die noch nicht ganz zugeordnet "
-                              "ist:\n\n{}\n\nTrotzdem mahnen?",
-                describe_waiting(*payment))),
-            parent, {.loses_data = true});
+    std::vector<std::string> texts;
+    for (const auto& [number, currency, sum] : credits)
+        texts.push_back(fmt::format("{} ({} {})", number, format_money(sum.to_double()), currency));
+    return join(texts, ", ");
+}
+
+// Asks when the customer may have paid, or has deducted what he gets.
+bool is_wanted_all_the_same(const Reminded& reminded, QWidget* parent)
+{
+    std::string doubts;
+    if (reminded.payment)
+        doubts += fmt::format("Diese Zahlung ist noch nicht ganz zugeordnet und kann für die Rechnung "
+                              "sein:\n\n{}\n\n",
+            describe_waiting(*reminded.payment));
+    if (!reminded.credits.empty())
+        doubts += fmt::format("Der Kunde bekommt noch Geld und hat es vielleicht abgezogen:\n\n{}\n\n",
+            describe_credits(reminded.credits));
+    return doubts.empty()
+        || notify_confirm(reminded.payment ? "Zahlung vorhanden" : "Guthaben vorhanden",
+            to_qt(doubts + "Trotzdem mahnen?"), parent, {.loses_data = true});
 }
 
 bool produce(
@@ -88,7 +106,7 @@ bool produce(
         !problem.empty())
         return refuse(to_qt(problem));
 
-    if (!is_wanted_in_spite_of(reminded.payment, parent))
+    if (!is_wanted_all_the_same(reminded, parent))
         return false;
 
     finance::DunningEvents events(*store);

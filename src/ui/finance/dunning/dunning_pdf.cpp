@@ -44,11 +44,14 @@ std::optional<DunningPdf> generate_dunning_pdf(AppContext& app, QWidget* window,
         return {};
     }
     bool written = false;
+    std::string fault;
     run_with_progress(window, "PDF wird erstellt …", [&] {
-        written = pdf::PDFRenderer().render_dunning_pdf(context, path) && std::filesystem::exists(path);
+        written = pdf::PDFRenderer().render_dunning_pdf(context, path, {.fault = &fault})
+            && std::filesystem::exists(path);
     });
     if (!written) {
-        notify_error("Fehler", "PDF-Generierung am Zielort fehlgeschlagen.", window);
+        notify_error(
+            "Fehler", to_qt("PDF-Generierung am Zielort fehlgeschlagen.\n\n" + fault).trimmed(), window);
         return {};
     }
     try {

@@ -55,6 +55,13 @@ constexpr std::pair<std::string_view, const char*> INFO_TEXTS[] = {
         "\n"
         "Beispiel: HRB 12345 B\n"
         "(Pflichtangabe für Kapitalgesellschaften)"},
+    {"register",
+        "Registergericht und Nummer, wie sie unten auf dem Briefbogen stehen\n"
+        "\n"
+        "Beispiel: Amtsgericht Kiel, HRB 12345\n"
+        "\n"
+        "Eine GmbH nennt dahinter auch ihre Geschäftsführer:\n"
+        "Amtsgericht Kiel, HRB 12345, Geschäftsführerin: Anna Voß"},
     {"legal_form",
         "Rechtsform des Unternehmens\n"
         "\n"

@@ -22,6 +22,8 @@
 #include <QScreen>
 #include <QSplitter>
 #include <QStyle>
+#include <QStyleOptionComboBox>
+#include <QStylePainter>
 #include <QTabBar>
 #include <QTextEdit>
 
@@ -112,8 +114,11 @@ void enter_first_field(const QDialog& dialog)
 void fit_to_screen(QDialog& dialog)
 {
     constexpr QSize FRAME(12, 36); // with the title, which the window system adds
+    const auto room = dialog.screen()->availableSize() - FRAME;
+    if (const auto least = dialog.minimumSize(); least != least.boundedTo(room))
+        dialog.setMinimumSize(least.boundedTo(room));
     if (!dialog.isMaximized())
-        dialog.resize(dialog.size().boundedTo(dialog.screen()->availableSize() - FRAME));
+        dialog.resize(dialog.size().boundedTo(room));
 }
 
 // Tabs show the focus to those who move it by keys: whoever clicks sees where he is.
@@ -147,6 +152,29 @@ QString tool_tip_at(const QWidget& widget, const QPoint& place)
         : widget.toolTip();
 }
 
+struct OpenComboBox : QComboBox {
+    using QComboBox::initStyleOption;
+};
+
+// Without this a long entry ends in the middle of a letter. Answers whether it was too long.
+bool paint_shortened(QComboBox& list)
+{
+    if (list.isEditable())
+        return false;
+    QStyleOptionComboBox option;
+    (list.*&OpenComboBox::initStyleOption)(&option);
+    const auto room
+        = list.style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, &list);
+    const auto text = list.fontMetrics().elidedText(option.currentText, Qt::ElideRight, room.width());
+    if (text == option.currentText)
+        return false;
+    option.currentText = text;
+    QStylePainter painter(&list);
+    painter.drawComplexControl(QStyle::CC_ComboBox, option);
+    painter.drawControl(QStyle::CE_ComboBoxLabel, option);
+    return true;
+}
+
 class WidgetHabits final : public QObject {
 public:
     using QObject::QObject;
@@ -172,6 +200,10 @@ protected:
         case QEvent::ToolTip:
             return watched->isWidgetType()
                 && shows_tip(*static_cast<QWidget*>(watched), *static_cast<QHelpEvent*>(event));
+        case QEvent::Paint: {
+            auto* list = qobject_cast<QComboBox*>(watched);
+            return list && paint_shortened(*list);
+        }
         case QEvent::Show:
             if (watched->isWidgetType())
                 greet(*static_cast<QWidget*>(watched));

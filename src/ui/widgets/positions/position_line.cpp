@@ -111,7 +111,9 @@ std::array<QRect, POSITION_COLUMNS> position_cells(int width, int height)
     std::array<QRect, POSITION_COLUMNS> cells;
     int x = 0;
     for (int i = 0; i < POSITION_COLUMNS; ++i) {
-        const int cell_width = COLUMNS[i].width + std::max(0, left_over) * COLUMNS[i].stretch / shares;
+        int cell_width = COLUMNS[i].width + std::max(0, left_over) * COLUMNS[i].stretch / shares;
+        if (i == COL_DESC) // it gives way on the smallest screens
+            cell_width += std::min(0, left_over);
         cells[i] = QRect(x, 0, cell_width, height);
         x += cell_width + GAP;
     }

@@ -39,6 +39,24 @@ protected:
         return rows.empty() ? "" : text_at(rows.front(), "id");
     }
     bool may_remind() const { return child<QPushButton>(view_, "standard_letter")->isEnabled(); }
+    // What is asked before a letter; the answer is no.
+    QString ask_to_remind(const std::string& invoice)
+    {
+        view_.enter_at({.view = FinanceView::dunning, .invoice_id = invoice});
+        EXPECT_TRUE(QTest::qWaitFor([&] { return selected() == invoice && may_remind(); }));
+        QString asked;
+        QTimer clock;
+        QObject::connect(&clock, &QTimer::timeout, [&] {
+            auto* message = QApplication::activeModalWidget();
+            if (!message || message->objectName() != "message")
+                return;
+            asked = child<QLabel>(*message, "message_text")->text();
+            child<QPushButton>(*message, "message_cancel")->click();
+        });
+        clock.start(1);
+        child<QPushButton>(view_, "standard_letter")->click();
+        return asked;
+    }
 
     App window_{
         {{"Finanzen", [](AppContext& app, QWidget* parent) { return new DunningView(app, parent); }}}};
@@ -69,20 +87,20 @@ TEST_F(Dunning, NobodyWhoHasPaidIsRemindedUnasked)
     finance::BankTransactions(*store).upsert_bank_transaction({{"tx_fingerprint", "1"},
         {"booking_date", "2020-03-01"}, {"amount", 1300.0}, {"purpose", "RE-1 und RE-2"}});
     finance::BankLinks(*store).create_bank_tx_link(1, "RE-2", 200);
-    view_.enter_at({.view = FinanceView::dunning, .invoice_id = "RE-1"});
-    ASSERT_TRUE(QTest::qWaitFor([&] { return selected() == "RE-1" && may_remind(); }));
-
-    QString asked;
-    QTimer clock;
-    QObject::connect(&clock, &QTimer::timeout, [&] {
-        auto* message = QApplication::activeModalWidget();
-        if (!message || message->objectName() != "message")
-            return;
-        asked = child<QLabel>(*message, "message_text")->text();
-        child<QPushButton>(*message, "message_cancel")->click();
-    });
-    clock.start(1);
-    child<QPushButton>(view_, "standard_letter")->click();
+    const auto asked = ask_to_remind("RE-1");
     EXPECT_TRUE(asked.contains("1.300,00 EUR, davon 1.100,00 EUR noch frei")) << asked.toStdString();
     EXPECT_TRUE(finance::DunningEvents(*store).get_history("RE-1").empty());
+}
+
+TEST_F(Dunning, WhoGetsMoneyIsNotRemindedUnasked)
+{
+    for (const auto& [number, variant] : {std::pair("RE-3", "STANDARD"), {"GS-1", "CREDIT_NOTE"}}) {
+        Json document = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
+            {"doc", {{"document_number", number}}}, {"buyer", {{"name", "Schulze"}}},
+            {"invoice", {{"due_date", "2020-01-31"}, {"invoice_variant", variant}}},
+            {"amounts", {{"total_gross", 23.8}, {"payable", 23.8}}}};
+        window_.repositories().sales_repo()->save_document_snapshot(document);
+    }
+    const auto asked = ask_to_remind("RE-3");
+    EXPECT_TRUE(asked.contains("GS-1 (23,80 EUR)")) << asked.toStdString();
 }

@@ -146,8 +146,8 @@ std::vector<Json> invoice_candidates(
             {"status_code", invoice.status},
             {"status",
                 is_working ? invoice_status_text(invoice.status) : sales::get_status_label(invoice.status)},
-            {"open", is_working ? payment.open().to_cents() : 0},
-            {"paid", is_working ? payment.allocated.to_cents() : 0}, {"currency", invoice.currency},
+            {"open", is_working || payment.is_reopened ? payment.open().to_cents() : 0},
+            {"paid", payment.allocated.to_cents()}, {"currency", invoice.currency},
             {"settled_by", payment.is_refund ? -1 : 1}});
     }
     return rows;

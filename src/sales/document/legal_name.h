@@ -1,0 +1,15 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <string>
+
+namespace orvedo::sales {
+
+// The name under which a company writes letters and invoices: one that stands in a register names its legal
+// form, also when the user has entered that in a field of its own.
+std::string legal_name(const Json& company);
+// The same for the seller of a document that is about to leave the house.
+void write_legal_name(Json& document);
+
+}
