@@ -209,9 +209,14 @@ std::optional<Json> EditedDocument::follow(const SalesRepository& repository)
     }
     // Else the next save asks which version counts.
     auto stored = is_saved() ? repository.load_document(form_.current_doc_type, id) : std::nullopt;
-    const bool is_newer = stored
-        && (text_at(*stored, "meta.snapshot_id") != form_.last_saved_snapshot_id
-            || validate_status(form_.current_doc_type, document_status(*stored)) != form_.status);
+    if (!stored)
+        return {};
+    if (text_at(*stored, "meta.snapshot_id") != form_.last_saved_snapshot_id) {
+        // A colleague's may bear the number by now, and this version another one.
+        auto own = repository.load_document(form_.current_doc_type, form_.last_saved_snapshot_id);
+        return own ? std::move(own) : std::move(stored);
+    }
+    const bool is_newer = validate_status(form_.current_doc_type, document_status(*stored)) != form_.status;
     return is_newer ? std::move(stored) : std::nullopt;
 }
 

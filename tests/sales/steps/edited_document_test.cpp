@@ -4,6 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/settings/doc_texts.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/snapshot_model.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_presets.h"
 #include "sales/store/sales_repository.h"
@@ -76,6 +77,24 @@ TEST_F(EditedDocumentTest, FollowsWhatIsStoredAndTakesNothingFromAnotherDatabase
     other->set_read_only(false);
     EXPECT_FALSE(document_.follow(*other));
     EXPECT_EQ(document_.form().current_doc_id, "") << "it has still to be saved there";
+}
+
+// Two people have typed one number, and the other one was at home first.
+TEST_F(EditedDocumentTest, FollowsItsOwnVersionToAnotherNumber)
+{
+    EditorForm form;
+    form.doc_number = "RE-1";
+    document_.begin(form);
+    save();
+    auto own = *repository_->load_document("INVOICE", "RE-1");
+    repository_->delete_document("INVOICE", "RE-1");
+    set_document_number(own, "RE-1-2");
+    repository_->save_document_snapshot(own);
+    Json colleagues = {{"meta", {{"doc_type", "INVOICE"}}}, {"doc", {{"document_number", "RE-1"}}}};
+    repository_->save_document_snapshot(colleagues);
+    const auto shown = document_.follow(*repository_);
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(text_at(*shown, "doc.document_number"), "RE-1-2");
 }
 
 TEST_F(EditedDocumentTest, ATypeChangedBackGivesTheStoredDocumentBack)
