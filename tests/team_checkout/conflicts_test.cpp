@@ -171,6 +171,30 @@ TEST_F(Conflicts, ANewLogoArrivesAfterABrokenConnection)
     EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::nothing_to_commit);
 }
 
+// He decides for his draft, or for having deleted it, when customers have the invoice already.
+TEST_F(Conflicts, NothingReplacesAnInvoiceThatTheFirmHasIssuedMeanwhile)
+{
+    for (const char* number : {"RE-1", "RE-2", "RE-3"})
+        team.there(SAVE_DOCUMENT, {number, number, "DRAFT", "{}"});
+    acquire();
+    constexpr const char* WRITE
+        = "UPDATE snapshots SET snapshot_id = ?1 || doc_id, payload_json = json_object('texts', ?1)";
+    team.there(WRITE, {"dort"});
+    team.here(WRITE, {"hier"});
+    EXPECT_EQ(checkout.commit_pending().conflicts.size(), 3u);
+    team.there("UPDATE snapshots SET status = 'FINAL'");
+    team.there("UPDATE snapshots SET payload_json = json_object('texts', 'hier') WHERE doc_id = 'RE-2'");
+    EXPECT_EQ(checkout.commit_pending().conflicts.size(), 3u);
+    team.here("DELETE FROM snapshots WHERE doc_id = 'RE-3'");
+    checkout.settle_conflicts(std::vector(3, Side::here));
+    const auto committed = checkout.commit_pending();
+    EXPECT_TRUE(committed.ok) << committed.error;
+    EXPECT_EQ(team.value_there("SELECT group_concat(doc_id || status || (payload_json ->> '$.texts'), ' ')"
+                               " FROM (SELECT * FROM snapshots ORDER BY doc_id)"),
+        "RE-1FINALdort RE-1-2DRAFThier RE-2FINALhier RE-3FINALdort");
+    EXPECT_THAT(committed.notes, UnorderedElementsAre(HasSubstr("RE-1-2"), HasSubstr("bleibt erhalten")));
+}
+
 // He has taken over the firm's text by hand meanwhile.
 TEST_F(Conflicts, EndWhenNothingIsLeftToDecide)
 {

@@ -21,7 +21,9 @@ void put_back_rows(SQLite::Database& fresh_copy, const std::vector<RowChange>& c
             db.remove(change.table, change.key);
             continue;
         }
-        if (change.kind == Kind::update && !db.find(change.table, change.key).is_null()) {
+        // The firm may have gone on with the document: a mixture of both would be nobody's.
+        const bool is_whole = !document_in(change.row).is_null();
+        if (change.kind == Kind::update && !is_whole && !db.find(change.table, change.key).is_null()) {
             db.write(change.table, change.key, change.after);
             continue;
         }
