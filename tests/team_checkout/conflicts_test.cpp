@@ -182,10 +182,11 @@ TEST_F(Conflicts, NothingReplacesAnInvoiceThatTheFirmHasIssuedMeanwhile)
     team.there(WRITE, {"dort"});
     team.here(WRITE, {"hier"});
     EXPECT_EQ(checkout.commit_pending().conflicts.size(), 3u);
-    team.there("UPDATE snapshots SET status = 'FINAL'");
+    team.here("DELETE FROM snapshots WHERE doc_id = 'RE-3'");
+    team.there("UPDATE snapshots SET status = 'FINAL', snapshot_id = 'final' || doc_id");
     team.there("UPDATE snapshots SET payload_json = json_object('texts', 'hier') WHERE doc_id = 'RE-2'");
     EXPECT_EQ(checkout.commit_pending().conflicts.size(), 3u);
-    team.here("DELETE FROM snapshots WHERE doc_id = 'RE-3'");
+    ASSERT_EQ(checkout.list_conflicts().size(), 3u);
     checkout.settle_conflicts(std::vector(3, Side::here));
     const auto committed = checkout.commit_pending();
     EXPECT_TRUE(committed.ok) << committed.error;

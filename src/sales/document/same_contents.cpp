@@ -11,8 +11,10 @@ namespace {
 
 constexpr std::string_view NOT_SHOWN[]
     = {"meta", "status", "thread_id", "created_at", "updated_at", "status_updated_at", "confirmed_at",
-        "settled_before", // each save of a draft looks it up anew
-        "selected_customer", "seller_profile"}; // chosen in lists: the parties stand in blocks of their own
+        // Each save of a draft looks these up anew, and finds others at another desk.
+        "settings", "accent", "theme", "paths", "settled_before",
+        // Chosen in lists: the parties stand in blocks of their own.
+        "selected_customer", "seller_profile"};
 
 bool is_shown(std::string_view key)
 {

@@ -17,13 +17,15 @@ void put_back_rows(SQLite::Database& fresh_copy, const std::vector<RowChange>& c
     TableRows db(fresh_copy);
     for (const auto& change : changes) {
         const auto& info = db.info(change.table);
+        // The firm may have saved the document again: it is another version now, and goes or comes as a
+        // whole.
+        const bool is_document = !document_in(change.row).is_null();
         if (change.kind == Kind::remove) {
-            db.remove(change.table, change.key);
+            const auto stored = is_document ? find_match(db, change.table, change.row) : Match();
+            db.remove(change.table, stored ? stored.key : change.key);
             continue;
         }
-        // The firm may have gone on with the document: a mixture of both would be nobody's.
-        const bool is_whole = !document_in(change.row).is_null();
-        if (change.kind == Kind::update && !is_whole && !db.find(change.table, change.key).is_null()) {
+        if (change.kind == Kind::update && !is_document && !db.find(change.table, change.key).is_null()) {
             db.write(change.table, change.key, change.after);
             continue;
         }

@@ -469,7 +469,8 @@ TEST_F(UsualChanges, SavingAgainContradictsNothing)
         }
 }
 
-// Each save notes what has been paid of the corrected invoice, and which names the lists of parties show.
+// Each save notes what has been paid of the corrected invoice, which names the lists of parties show, and the
+// settings of that PC.
 TEST_F(UsualChanges, SavingACorrectionAgainAfterAPaymentContradictsNothing)
 {
     auto form = test::simple_invoice();
@@ -479,6 +480,7 @@ TEST_F(UsualChanges, SavingACorrectionAgainAfterAPaymentContradictsNothing)
         parties.selected_customer = customer;
         auto document = test::snapshot_of(form, parties);
         set_path(document, "meta.status", status);
+        set_path(document, "settings.due_days", at.name);
         at.sales.save_document_snapshot(document, {.changes_status = true});
     };
     const auto there = data.scratch() / "there.db";
