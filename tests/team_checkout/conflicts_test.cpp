@@ -171,7 +171,7 @@ TEST_F(Conflicts, ANewLogoArrivesAfterABrokenConnection)
     EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::nothing_to_commit);
 }
 
-// He decides for his draft, or for having deleted it, when customers have the invoice already.
+// His drafts wait for a decision, and one that he has deleted, when customers get the invoices.
 TEST_F(Conflicts, NothingReplacesAnInvoiceThatTheFirmHasIssuedMeanwhile)
 {
     for (const char* number : {"RE-1", "RE-2", "RE-3"})
@@ -185,9 +185,6 @@ TEST_F(Conflicts, NothingReplacesAnInvoiceThatTheFirmHasIssuedMeanwhile)
     team.here("DELETE FROM snapshots WHERE doc_id = 'RE-3'");
     team.there("UPDATE snapshots SET status = 'FINAL', snapshot_id = 'final' || doc_id");
     team.there("UPDATE snapshots SET payload_json = json_object('texts', 'hier') WHERE doc_id = 'RE-2'");
-    EXPECT_EQ(checkout.commit_pending().conflicts.size(), 3u);
-    ASSERT_EQ(checkout.list_conflicts().size(), 3u);
-    checkout.settle_conflicts(std::vector(3, Side::here));
     const auto committed = checkout.commit_pending();
     EXPECT_TRUE(committed.ok) << committed.error;
     EXPECT_EQ(team.value_there("SELECT group_concat(doc_id || status || (payload_json ->> '$.texts'), ' ')"

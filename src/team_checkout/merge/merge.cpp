@@ -58,11 +58,7 @@ private:
         const auto here = rows_of(merge_.copy, record);
         const auto there = rows_there(record);
         const auto state_here = compare_records(before, here);
-        // While a conflict was open the firm may have issued the invoice: then it stays, whatever was
-        // decided.
-        const bool is_out
-            = record.kind == INVOICE && is_issued(main_row(there)) && !is_issued(main_row(here));
-        const auto state_there = is_out ? State::issued : compare_records(as_numbered_there(before), there);
+        const auto state_there = compare_records(as_numbered_there(before), there);
         const auto* rule = std::ranges::find_if(
             RULES, [&](const Rule& each) { return each.there == state_there && each.here == state_here; });
         // What is no document is joined anyway.
@@ -72,10 +68,7 @@ private:
         if (terms_.undecided.contains(record))
             return leave_open(changes, name);
         if (rule == std::end(RULES) || is_one) {
-            auto joined = changes;
-            if (is_out && is_one)
-                std::erase_if(joined, [](const RowChange& change) { return is_main_table(change.table); });
-            if (join(joined, name) && state_here == State::deleted)
+            if (join(changes, name) && state_here == State::deleted)
                 remove_dependants(record, there);
             return;
         }
@@ -220,6 +213,14 @@ MergeResult merge_changes(SQLite::Database& team, const std::vector<RowChange>& 
     SQLite::Database& copy, SQLite::Database& basis, const MergeTerms& terms)
 {
     auto stricter = terms;
+    // What the firm has issued while the user had still to decide about its draft stays as customers have it.
+    std::erase_if(stricter.undecided, [&](const Record& thing) {
+        const auto is_out = [&](SQLite::Database& db) {
+            TableRows rows(db);
+            return is_issued(main_row(rows_of(rows, thing)));
+        };
+        return is_out(team) && !is_out(basis);
+    });
     for (;;) {
         team.exec("SAVEPOINT merge");
         try {
