@@ -204,7 +204,7 @@ TEST_F(Conflicts, EndWhenNothingIsLeftToDecide)
               " original_filename, rel_path) VALUES ('a', 'INVOICE', 'RE-1', 'plan.pdf', 'plan.pdf')");
     test::write_text(local() / "document_attachments" / "plan.pdf", "Plan");
     EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
-    team.here(SAVE_DOCUMENT, {"dort", "RE-1", "DRAFT", R"({"texts": "dort"})"});
+    team.here(SAVE_DOCUMENT, {"auch hier", "RE-1", "DRAFT", R"({"texts": "dort"})"});
     EXPECT_THAT(checkout.list_conflicts(), testing::IsEmpty());
     const auto retried = checkout.retry_last_commit();
     EXPECT_TRUE(retried.ok) << retried.error;
