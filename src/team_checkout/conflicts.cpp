@@ -21,20 +21,13 @@ struct Waiting {
     std::vector<RowChange> changes; // from the firm's version to ours
 };
 
-Json former_row(const RowChange& change)
-{
-    Json row = change.row;
-    row.update(change.before);
-    return row;
-}
-
 // A payment, a file or a reminder more goes home whichever version the user takes, and so does what both
 // sides say by now.
 bool contradicts_nothing(const RowChange& change)
 {
     const auto& rule = rule_of(change.table);
     return rule.is_trace || (rule.is_addition && change.kind == Kind::insert)
-        || (change.kind == Kind::update && !says_other(change.table, former_row(change), change.row));
+        || (change.kind == Kind::update && !says_other(change.table, change.former_row(), change.row));
 }
 
 // As it is now: the user may have worked on since.
@@ -95,7 +88,7 @@ void settle_conflicts(const TeamCheckoutWorkspaceService& workspace, const std::
             if (sides[i] == Side::team && change.kind != Kind::remove)
                 keep_in_audit_trail(db, name, change.row);
             else if (sides[i] == Side::here && change.kind != Kind::insert)
-                keep_in_audit_trail(db, name, former_row(change));
+                keep_in_audit_trail(db, name, change.former_row());
         if (sides[i] == Side::team)
             undo_changes(db, changes);
     }
