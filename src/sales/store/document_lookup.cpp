@@ -107,7 +107,7 @@ bool SalesRepository::document_exists(const std::string& doc_type, const std::st
     const auto type = normalize_doc_type(doc_type);
     if (!stored_id(type, doc_id).empty())
         return true;
-    if (doc_id.empty() || !use_db_)
+    if (doc_id.empty() || !use_db_ || !files_.can_stand_in())
         return false;
     auto db = connect(database::Access::read);
     return find_issued_copy(db, files_, type, doc_id).has_value();
@@ -117,7 +117,7 @@ std::optional<Json> SalesRepository::find_number_holder(
     const std::string& doc_type, const std::string& number) const
 {
     const auto type = normalize_doc_type(doc_type);
-    if (use_db_) {
+    if (use_db_ && files_.can_stand_in()) {
         auto db = connect(database::Access::read);
         if (auto issued = find_issued_copy(db, files_, type, number))
             return issued;
