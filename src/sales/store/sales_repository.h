@@ -81,6 +81,7 @@ struct SnapshotSaveReceipt {
     std::string status;
     std::string saved_to; // "DB", or "JSON" while the database cannot be used
     std::string pdf_path;
+    Json settled_before; // a record, see SettledBefore
     // Set when a team checkout has stored the document but could not enter it in its journal.
     std::string journal_error;
 };
@@ -173,17 +174,9 @@ public:
     {
         return list_documents("OFFER", filter);
     }
-    std::vector<ArchiveRow> list_offers_for_archive_strict(const ArchiveFilter& filter = {}) const
-    {
-        return list_documents_strict("OFFER", filter);
-    }
     std::vector<ArchiveRow> list_ocs_for_archive(const ArchiveFilter& filter = {}) const
     {
         return list_documents("OC", filter);
-    }
-    std::vector<ArchiveRow> list_ocs_for_archive_strict(const ArchiveFilter& filter = {}) const
-    {
-        return list_documents_strict("OC", filter);
     }
     std::vector<DunningArchiveRow> list_dunnings_for_archive(const ArchiveFilter& filter = {}) const;
 
