@@ -28,14 +28,14 @@ const Logger LOG("sales_repository");
 constexpr const char* TYPES[] = {DocumentType::OFFER, DocumentType::OC, DocumentType::INVOICE};
 
 // A new status leaves the version and the time of the last change as they are.
-std::pair<std::string, std::string> times_of(const Json& document)
+std::string time_of(const Json& document)
 {
-    return {text_at(document, "meta.updated_at"), text_at(document, "meta.status_updated_at")};
+    return std::max(text_at(document, "meta.updated_at"), text_at(document, "meta.status_updated_at"));
 }
 
 bool is_newer(const Json& copy, const std::optional<StoredDocument>& stored)
 {
-    return !stored || times_of(copy) > times_of(stored->snapshot);
+    return !stored || time_of(copy) > time_of(stored->snapshot);
 }
 
 // The backup may be that of another company: what it has issued stays.

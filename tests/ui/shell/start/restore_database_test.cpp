@@ -162,7 +162,7 @@ TEST_P(RestoredHistory, LeavesWhatACustomerHasInHand)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, RestoredHistory, testing::Values(9, 19));
+INSTANTIATE_TEST_SUITE_P(, RestoredHistory, testing::Values(9, 19, 350));
 
 TEST_F(RestoredBackup, TellsWhatIsMissingAndBillsNoSeriesTwice)
 {
@@ -196,6 +196,10 @@ TEST_F(RestoredBackup, AsksAgainUntilTheUserHasDecided)
     const auto backup = database::create_backup().backup_path;
     draft("INVOICE", "RE-2");
     restore(backup, LATER);
+    int number = 1;
+    const auto free
+        = repository_->first_free_number("INVOICE", [&] { return fmt::format("RE-{}", ++number); });
+    EXPECT_EQ(free, "RE-3") << "the draft RE-2 would be gone before he is asked again";
     draft("INVOICE", "RE-3");
     const SalesRepository next_start;
     settle_copies(next_start);
