@@ -171,6 +171,7 @@ void EditedDocument::change_type_back(const PartyForms& parties)
     if (was_issued) // it takes nothing that was typed since: this one stays a draft
         return;
     named_invoice_ = named_invoice();
+    form_.settled_before = former.settled_before;
     for (const auto member :
         {&EditorForm::current_doc_id, &EditorForm::last_saved_snapshot_id, &EditorForm::last_saved_doc_number,
             &EditorForm::doc_number, &EditorForm::proposed_number, &EditorForm::status})
