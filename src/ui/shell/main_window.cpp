@@ -258,7 +258,7 @@ void App::ask_questions()
     const QPointer<App> alive(this);
     const bool accepted = ask_startup_questions(this, parts_->mode, parts_->check, parts_->settings_problem,
         [this](const QString& folder) { open_file(folder); });
-    if (!alive)
+    if (!alive || parts_->is_shutting_down) // a dialog that came now would keep the program alive, unseen
         return;
     if (!accepted)
         return QTimer::singleShot(REFUSAL_MS, this, [this] {

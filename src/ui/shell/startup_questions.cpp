@@ -20,6 +20,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QPointer>
 #include <QWidget>
@@ -241,7 +242,7 @@ bool ask_startup_questions(QWidget* window, ModeControl& mode, StartupCheck& che
     const QPointer<QWidget> alive(window);
     for (const auto& ask : questions)
         if (alive && alive->isVisible())
-            ask();
+            guarded("startup_question", ask)(); // one that fails must not keep the login from coming
     return accepted;
 }
 

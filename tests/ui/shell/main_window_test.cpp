@@ -23,6 +23,7 @@
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QCheckBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -508,6 +509,25 @@ TEST_F(MainWindow, TheEditorFollowsThePdfLanguage)
     child<QTabBar>(*window_, "lang_segmented")->setCurrentIndex(1);
     EXPECT_EQ(window_->pdf_language(), "en");
     EXPECT_EQ(editor().text_loads, 1);
+}
+
+TEST_F(MainWindow, GoesOnWhenAQuestionOfTheStartFails)
+{
+    const auto file = data_.root() / "config/eula_accept.json";
+    std::filesystem::remove(file);
+    std::filesystem::create_directories(file); // so that the answer cannot be stored
+    open();
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [] {
+        auto* dialog = QApplication::activeModalWidget();
+        if (auto* accepted = dialog ? dialog->findChild<QCheckBox*>() : nullptr) {
+            accepted->setChecked(true);
+            child<QPushButton>(*dialog, "accept")->click();
+        }
+    });
+    user.start(20);
+    const auto& workflow = dynamic_cast<FakeWorkflow&>(*window_->tab_widget("Workflow"));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return workflow.has_started; }));
 }
 
 TEST_F(MainWindow, EndsWithoutTheLicence)
