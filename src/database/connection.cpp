@@ -1,7 +1,6 @@
 #include "database/connection.h"
 
 #include "database/failure_text.h"
-#include "database/replacement.h"
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -198,20 +197,6 @@ void back_up_database(const std::filesystem::path& source, const std::filesystem
         if (!is_damage(error))
             throw;
         copy_bytes(source, target);
-    }
-}
-
-void replace_database(const std::filesystem::path& source, const std::filesystem::path& target)
-{
-    auto staged = target;
-    staged.replace_extension(".restore.tmp");
-    copy_database(source, staged);
-    try {
-        put_in_place(staged, target);
-    } catch (...) {
-        std::error_code ignored;
-        std::filesystem::remove(staged, ignored);
-        throw;
     }
 }
 

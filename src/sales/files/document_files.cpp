@@ -121,6 +121,23 @@ std::vector<Json> DocumentFiles::read_all(const std::string& doc_type) const
     return records;
 }
 
+std::optional<Json> DocumentFiles::read_alike(const std::string& doc_type, const std::string& doc_id) const
+{
+    auto record = read_record(folder(doc_type) / to_path(sanitize_doc_id(doc_id) + ".json"));
+    return record ? std::optional(normalized(std::move(*record))) : std::nullopt;
+}
+
+std::vector<std::string> DocumentFiles::names(const std::string& doc_type, const std::string& prefix) const
+{
+    std::vector<std::string> names;
+    const auto begin = sanitize_doc_id(prefix);
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(folder(doc_type), error))
+        if (auto name = from_path(entry.path().stem()); name.starts_with(begin))
+            names.push_back(std::move(name));
+    return names;
+}
+
 bool DocumentFiles::remove(const std::string& doc_type, const std::string& doc_id) const
 {
     std::error_code error;

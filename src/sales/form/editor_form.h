@@ -40,6 +40,7 @@ struct EditorForm {
 
     std::string doc_number;
     std::string proposed_number; // by the program: it follows customer and date
+    std::string numbered_day; // the document's date when a number was last proposed
     std::string doc_date;
     std::string service_date;
     std::string due_date; // the one due date, shown at two places
@@ -61,6 +62,10 @@ struct EditorForm {
     // Of the invoice that this one corrects or cancels; unset: the company's of today.
     std::optional<bool> small_business;
     bool for_authority = false; // BT-10 is the buyer's Leitweg-ID then; a choice for the day, never stored
+
+    // Typed as the name of buyer or seller, though no stored one is called so: the document keeps its own.
+    std::string unknown_customer;
+    std::string unknown_company;
 
     // tax
     std::string tax_procedure = "STANDARD";

@@ -34,6 +34,9 @@ struct FilledForm {
         return source == PartySource::document && now ? typed_on(now->form, now->source, shown) : shown;
     }
 
+    // Nothing was typed that neither place has.
+    bool is_saved(const Form& shown) const { return shown == database || shown == presets; }
+
     void save(PartySource place, const Form& shown)
     {
         (place == PartySource::presets ? presets : database) = shown;

@@ -197,6 +197,15 @@ private:
     std::vector<FormProblem> problems_;
 };
 
+std::string unknown_name(const char* whose, const std::string& typed, const std::string& own)
+{
+    return typed.empty() ? std::string()
+                         : fmt::format("{}: „{}“ ist nicht gespeichert, oder mehrere heißen so. Im Dokument "
+                                       "steht: {}. Soll es dabei bleiben, leeren Sie das Feld. Neu anlegen "
+                                       "können Sie den Namen unter Stammdaten.",
+                             whose, typed, text_or(trimmed(own), "noch niemand"));
+}
+
 }
 
 std::string last_four_digits(const std::string& card_number)
@@ -268,6 +277,16 @@ bool apply_smallbusiness_defaults(EditorForm& form)
 std::vector<FormProblem> unreadable_fields(const EditorForm& form)
 {
     return InputCheck().run(form);
+}
+
+std::string unknown_customer(const EditorForm& form, const PartyForms& parties)
+{
+    return unknown_name("Kunde", form.unknown_customer, parties.buyer.name);
+}
+
+std::string unknown_company(const EditorForm& form, const PartyForms& parties)
+{
+    return unknown_name("Verkäufer (E-Rechnung)", form.unknown_company, parties.company.name);
 }
 
 }

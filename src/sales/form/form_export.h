@@ -26,6 +26,9 @@ struct FormProblem {
 // mended before it is saved or leaves the house: a sum that counts as nothing would put wrong amounts on the
 // invoice.
 std::vector<FormProblem> unreadable_fields(const EditorForm& form);
+// The same for a name that is not the document's: says whom it has. Empty without such a name.
+std::string unknown_customer(const EditorForm& form, const PartyForms& parties);
+std::string unknown_company(const EditorForm& form, const PartyForms& parties);
 
 // The forms and the settings as one source for the snapshot builder.
 class FormSource final : public DocumentSource {

@@ -106,6 +106,7 @@ void change_payment_means(EditorForm& form, const CompanyForm& company, const Ed
 void follow_customer(
     EditorForm& form, const PartyForms& before, const PartyForms& now, Files files, const EditorForm* own)
 {
+    form.unknown_customer.clear();
     update_buyer_reference(form, before.buyer, now.buyer);
     if (means_the_same(customer_key(before), customer_key(now)))
         return;
@@ -132,6 +133,7 @@ void forget_account(EditorForm& form)
 void follow_company(EditorForm& form, const PartyForms& before, const PartyForms& now, const EditorForm* own)
 {
     const auto& company = now.company;
+    form.unknown_company.clear();
     if (!means_the_same(key_of_company(before), key_of_company(now)))
         take_values(form, Owner::company, own ? *own : EditorForm());
     else if (is_company_account(form.iban, before.company.iban))

@@ -106,7 +106,7 @@ PartyKey customer_key(const PartyForms& forms)
     const auto& filled = forms.filled_buyer.database;
     const auto& known = filled.name.empty() ? forms.buyer : filled;
     return {trimmed(forms.buyer.customer_number), forms.selected_customer_id,
-        text_or(forms.selected_customer, trimmed(forms.buyer.name)), filled.city,
+        text_or(trimmed(forms.buyer.name), forms.selected_customer), filled.city,
         parties::key_of(customer_from_form(known)).address};
 }
 
@@ -119,6 +119,10 @@ PartyKey shown_customer_key(const PartyForms& forms)
 
 PartyKey company_key(const PartyForms& forms)
 {
+    const auto name = trimmed(forms.company.name);
+    const auto chosen = trimmed(forms.filled_company.database.name);
+    if (!chosen.empty() && !name.empty() && name != chosen) // typed over it
+        return {.name = name};
     return {{}, forms.active_company_profile_id, forms.seller_profile};
 }
 

@@ -1,13 +1,26 @@
 #pragma once
 
+#include "foundation/json.h"
+
 #include <filesystem>
+#include <optional>
 #include <string>
+
+namespace SQLite {
+class Database;
+}
 
 // Beside the local database lies a copy of each invoice. It is written after the document, and the program
 // may die in between.
 namespace orvedo::sales {
 
+class DocumentFiles;
 class SalesRepository;
+
+// The copy of what a customer has in hand while the database knows nothing of it, or only the draft: a backup
+// has taken its place. No other document gets the number, and nothing overwrites the copy.
+std::optional<Json> find_issued_copy(
+    SQLite::Database& db, const DocumentFiles& files, const std::string& type, const std::string& number);
 
 // Writes the copies anew of documents that have changed since the last start. Not when another database has
 // taken the place of the one they belong to: the user decides which versions count (find_newer_copies).
@@ -20,5 +33,8 @@ void take_back_copy(const std::filesystem::path& database, const std::string& ty
 bool belongs_to_copies(const SalesRepository& repository);
 // From now on it is, whatever the copies say.
 void bind_to_copies(const SalesRepository& repository);
+// A backup takes the database's place: each start asks what counts until the user has decided it.
+void release_copies();
+bool are_copies_released();
 
 }

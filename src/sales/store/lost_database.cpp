@@ -4,13 +4,15 @@
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/time.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_copies.h"
 #include "sales/store/document_table.h"
 #include "sales/store/sales_repository.h"
 
-#include <fmt/format.h>
+#include <fmt/chrono.h>
 
 namespace orvedo::sales {
 
@@ -20,7 +22,8 @@ namespace fs = std::filesystem;
 
 const Logger LOG("sales_repository");
 
-constexpr const char* TYPES[] = {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC};
+// What follows from another document comes after it, and finds it.
+constexpr const char* TYPES[] = {DocumentType::OFFER, DocumentType::OC, DocumentType::INVOICE};
 
 // A new status leaves the version and the time of the last change as they are.
 std::pair<std::string, std::string> times_of(const Json& document)
@@ -77,13 +80,40 @@ std::vector<std::string> take_over_copies(SalesRepository& repository, std::vect
     for (auto& copy : copies) {
         const auto id = snapshot_primary_id(copy);
         try {
-            repository.save_document_snapshot(copy);
+            repository.save_document_snapshot(copy, {.changes_status = true});
         } catch (const SalesError& refusal) {
             LOG.warning("Kopie von {} nicht übernommen: {}", short_document_id(id), refusal.what());
             refused.push_back(fmt::format("{}: {}", id, refusal.what()));
         }
     }
     return refused;
+}
+
+void copy_offers_of(const fs::path& former, const fs::path& present)
+{
+    try {
+        const DocumentFiles files(get_db_path());
+        auto before = database::open_connection(former, database::Access::read);
+        auto now = database::open_connection(present, database::Access::read);
+        for (const auto* type : {DocumentType::OFFER, DocumentType::OC})
+            for (const auto& id : document_ids_with_prefix(before, type, ""))
+                if (const auto document = read_document(before, type, id); document
+                    && is_newer(document->snapshot, read_document(now, type, id))
+                    && !find_issued_copy(before, files, type, id))
+                    files.write(type, id, document->snapshot);
+    } catch (const std::exception& error) {
+        LOG.warning("Offers of the former database have no copies: {}", error.what());
+    }
+}
+
+std::string day_of_last_change(const fs::path& database)
+{
+    auto db = database::open_connection(database, database::Access::read);
+    const auto time = parse_utc_iso(as_text(database::query_value(db,
+        "SELECT max(time) FROM (SELECT max(changed_at_utc) AS time FROM change_journal"
+        " UNION ALL SELECT max(ts_utc) FROM audit_events)")));
+    return time ? fmt::format("{:%d.%m.%Y}", fmt::localtime(std::chrono::system_clock::to_time_t(*time)))
+                : std::string();
 }
 
 }

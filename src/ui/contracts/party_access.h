@@ -8,7 +8,8 @@
 namespace orvedo::ui {
 
 // The buyer and the seller of the open document. The tab "Stammdaten" keeps the record and shows it in its
-// two forms; the editor and the e-invoice form read and change it here, never through widgets.
+// two forms, unless the user looks up or enters somebody else there; the editor and the e-invoice form read
+// and change it here, never through widgets.
 class PartyAccess {
 public:
     virtual ~PartyAccess() = default;
@@ -26,7 +27,7 @@ public:
     // No document shows its parties any more: the company stays, as it is stored today, and what the user had
     // typed before comes back.
     virtual void show_own_forms() = 0;
-    // Unfolds the form and goes there, for a user who comes to fill it in.
+    // Unfolds the form of the document's party and goes there, for a user who comes to fill it in.
     virtual void show_customer_form() = 0;
     virtual void show_company_form() = 0;
 

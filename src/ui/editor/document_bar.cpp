@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/form_export.h"
 #include "sales/form/form_rules.h"
 #include "sales/form/present_parties.h"
 #include "ui/editor/customer_card.h"
@@ -22,7 +23,6 @@
 
 #include <QBoxLayout>
 #include <QComboBox>
-#include <QCompleter>
 #include <QGridLayout>
 #include <QLineEdit>
 #include <QPushButton>
@@ -174,20 +174,25 @@ void DocumentBar::add_presets(QGridLayout* grid)
 void DocumentBar::add_customer(QGridLayout* grid)
 {
     auto& shown = context_.document;
-    customer_ = make_list("customer", 150);
-    make_searchable(customer_);
+    customer_ = named(new PartyBox(PartyBox::Shows::entry), "customer");
+    customer_->setMinimumWidth(150);
     auto* pick = make_icon_button("pick_customer", "…", "Kunden suchen", Tone::normal, Place::bar);
     toggle_ = named(new QPushButton("▼"), "toggle_customer_card");
     toggle_->setProperty("mini", true);
     toggle_->setFixedHeight(CAPTION_HEIGHT);
     toggle_->setAccessibleName("Kundendaten zeigen");
-    connect(customer_, &QComboBox::activated, this, guarded("editor.customer", [this, &shown] {
-        unknown_customer_.clear();
-        select_customer(shown, chosen_party(customer_));
-        refresh_parties();
-    }));
-    connect(customer_->lineEdit(), &QLineEdit::editingFinished, this,
-        guarded("editor.customer_typed", [this] { take_typed_customer(); }));
+    connect(customer_, &PartyBox::party_chosen, this,
+        guarded("editor.customer", [this, &shown](const parties::PartyKey& customer) {
+            context_.form.unknown_customer.clear();
+            select_customer(shown, customer);
+            refresh_parties();
+        }));
+    connect(customer_, &PartyBox::unknown_typed, this,
+        guarded("editor.unknown_customer", [this, &shown](const QString& name) {
+            if (const auto typed = from_qt(name); typed != context_.form.unknown_customer)
+                shown.change_form([&](Form& form) { form.unknown_customer = typed; });
+            refresh_parties();
+        }));
     connect(pick, &QPushButton::clicked, this,
         guarded("editor.pick_customer", [&shown] { pick_customer(shown); }));
     connect(toggle_, &QPushButton::clicked, this,
@@ -227,46 +232,6 @@ void DocumentBar::add_adjustments(QGridLayout* grid)
     grid->addWidget(adjustments, 2, 3, Qt::AlignBottom);
 }
 
-// A name counts in any case, and the beginning of a name when no other customer fits.
-void DocumentBar::take_typed_customer()
-{
-    const auto typed = customer_->currentText().trimmed();
-    int index = customer_->findText(typed, Qt::MatchFixedString);
-    if (index < 0 && !typed.isEmpty()) {
-        auto* completer = customer_->completer();
-        completer->setCompletionPrefix(typed);
-        if (completer->completionCount() == 1)
-            index = customer_->findText(completer->currentCompletion());
-    }
-    const auto parties = context_.document.parties();
-    const bool is_other = typed != shown_customer(parties);
-    unknown_customer_ = index < 0 && is_other ? typed : QString();
-    if (index >= 0 && is_other) { // one whose name is still missing is shown as none
-        customer_->setCurrentIndex(index);
-        const auto chosen = chosen_party(customer_);
-        if (!means_the_same(chosen, customer_key(parties)))
-            select_customer(context_.document, chosen);
-    }
-    customer_->lineEdit()->setModified(false);
-    refresh_parties();
-}
-
-// What nobody is called stays in the field, marked; the document keeps its customer.
-void DocumentBar::show_customer(const sales::PartyForms& parties)
-{
-    const auto name = shown_customer(parties);
-    const bool is_unknown = !unknown_customer_.isEmpty();
-    if (is_unknown)
-        customer_->setEditText(unknown_customer_);
-    else
-        show_party(customer_, customer_key(parties), name);
-    set_invalid(customer_, is_unknown);
-    customer_->setToolTip(is_unknown ? "Es gibt keinen oder mehrere gespeicherte Kunden „" + unknown_customer_
-                + "“. Im Dokument steht: " + name
-                + ". Neue Kunden legen Sie unter Kontakte oder Stammdaten an."
-                                     : name);
-}
-
 void DocumentBar::refresh()
 {
     const auto& form = context_.form;
@@ -298,8 +263,9 @@ void DocumentBar::refresh_status()
 void DocumentBar::refresh_parties()
 {
     const auto parties = context_.document.parties();
-    if (!customer_->lineEdit()->hasFocus() || !customer_->lineEdit()->isModified())
-        show_customer(parties);
+    const auto& form = context_.form;
+    customer_->show_chosen({customer_key(parties), shown_customer(parties), to_qt(form.unknown_customer),
+        to_qt(unknown_customer(form, parties))});
     show_party(company_, company_key(parties), to_qt(parties.seller_profile));
     for (const auto* name : {"customer", "pick_customer", "company"})
         findChild<QWidget*>(name)->setEnabled(context_.document.can_edit());

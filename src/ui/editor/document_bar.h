@@ -1,6 +1,5 @@
 #pragma once
 
-#include "sales/form/party_forms.h"
 #include "ui/editor/form_part.h"
 
 #include <QFrame>
@@ -12,6 +11,7 @@ class QPushButton;
 namespace orvedo::ui {
 
 class CustomerCard;
+class PartyBox;
 
 // What kind of document it is, for whom and from whom.
 class DocumentBar final : public QFrame {
@@ -23,8 +23,6 @@ public:
     // Customers, companies and presets are read anew.
     void refresh_lists();
     void focus_customer();
-    // Another document was opened: what was typed for the former one goes.
-    void forget_typed_customer() { unknown_customer_.clear(); }
 
 private:
     void add_type(QGridLayout* grid);
@@ -35,10 +33,8 @@ private:
     void add_customer(QGridLayout* grid);
     void add_company(QGridLayout* grid);
     void add_adjustments(QGridLayout* grid);
-    void take_typed_customer();
     void refresh_status();
     void refresh_parties();
-    void show_customer(const sales::PartyForms& parties);
     void toggle_customer_card();
 
     FormContext context_;
@@ -48,11 +44,10 @@ private:
     QWidget* storno_box_;
     QComboBox* status_;
     QComboBox* presets_;
-    QComboBox* customer_;
+    PartyBox* customer_;
     QComboBox* company_;
     QPushButton* toggle_;
     CustomerCard* card_;
-    QString unknown_customer_; // typed, but nobody has that name
 };
 
 }

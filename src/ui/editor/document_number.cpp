@@ -46,7 +46,7 @@ std::string find_free_number(ShownDocument& shown, const sales::SalesRepository&
 
 bool generate_number(ShownDocument& shown)
 {
-    shown.numbered_day = shown.form().doc_date;
+    shown.record().numbered_day = shown.form().doc_date;
     try {
         const auto repository = shown.app().repositories().sales_repo();
         if (!repository)
@@ -82,7 +82,7 @@ void renew_proposed_number(ShownDocument& shown)
 
 void renew_number_of_day(ShownDocument& shown)
 {
-    if (shown.form().doc_date != shown.numbered_day)
+    if (shown.form().doc_date != shown.form().numbered_day)
         renew_proposed_number(shown);
 }
 

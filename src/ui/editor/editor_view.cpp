@@ -203,11 +203,6 @@ void EditorView::refresh()
     advanced_->refresh();
 }
 
-void EditorView::forget_typed_customer()
-{
-    bar_->forget_typed_customer();
-}
-
 void EditorView::refresh_lists()
 {
     bar_->refresh_lists();

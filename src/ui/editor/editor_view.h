@@ -31,7 +31,6 @@ public:
     void refresh_lists() override;
     void take_positions() override;
     void take_tax_away() override;
-    void forget_typed_customer() override;
     void focus_first_field() override;
     void add_position();
 

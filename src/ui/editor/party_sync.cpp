@@ -1,10 +1,14 @@
 #include "ui/editor/party_sync.h"
 
 #include "database/store.h"
+#include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "parties/customers.h"
+#include "sales/document/lifecycle.h"
 #include "sales/form/form_load.h"
+#include "sales/form/prepayments.h"
 #include "sales/form/present_parties.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/shown_document.h"
@@ -12,6 +16,8 @@
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
+
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 
@@ -24,17 +30,36 @@ PartyAccess* party_tab(const ShownDocument& shown)
     return shown.app().neighbour<PartyAccess>();
 }
 
-// What was attached for one customer is seldom meant for another: only a clear yes lets him have it.
-sales::Files ask_about_files(ShownDocument& shown, const sales::PartyForms& before)
+// Money that was paid for it. An offer only plans some, which is nobody's.
+std::vector<std::string> down_payments(const sales::EditorForm& form)
 {
-    const auto names = sales::attached_files(shown.form());
-    if (names.empty() || !is_taken_from_customer(before, shown.parties()))
-        return sales::Files::stay;
-    const bool stay = notify_confirm("Anhänge behalten?",
-        to_qt("Diese Dateien stammen aus dem Dokument für " + trimmed(before.buyer.name) + ":\n\n• "
-            + join(names, "\n• ") + "\n\nSollen sie im Dokument bleiben?"),
-        shown.window(), {.ok_text = "Behalten", .cancel_text = "Entfernen", .loses_data = true});
-    return stay ? sales::Files::stay : sales::Files::go;
+    std::vector<std::string> names;
+    for (const auto& row : form.prepay_rows) {
+        const auto entry = prepayment_entry(row, form);
+        const auto amount = number_at(entry, "amount_gross");
+        if (amount != 0.0 && form.current_doc_type != sales::DocumentType::OFFER)
+            names.push_back(trimmed(fmt::format("{} {} {}", text_or(row.invoice_reference, row.description),
+                format_money(amount), text_at(entry, "currency"))));
+    }
+    return names;
+}
+
+struct Entries {
+    const char* what;
+    std::vector<std::string> names;
+    bool stay_by_enter;
+};
+
+// What was entered for one customer may be meant for the next one, too: the user knows.
+bool may_stay(ShownDocument& shown, const sales::PartyForms& before, const Entries& entries)
+{
+    return !entries.names.empty()
+        && notify_confirm(to_qt(fmt::format("{} behalten?", entries.what)),
+            to_qt(fmt::format("Diese {} stammen aus dem Dokument für {}:\n\n• {}\n\nSollen sie im Dokument "
+                              "bleiben?",
+                entries.what, trimmed(before.buyer.name), join(entries.names, "\n• "))),
+            shown.window(),
+            {.ok_text = "Behalten", .cancel_text = "Entfernen", .loses_data = !entries.stay_by_enter});
 }
 
 }
@@ -66,12 +91,27 @@ void select_customer(ShownDocument& shown, const parties::PartyKey& customer)
     follow_customer(shown, before);
 }
 
+void select_typed_customer(ShownDocument& shown)
+{
+    const auto typed = shown.form().unknown_customer;
+    if (typed.empty())
+        return;
+    for (const auto& entry : customers(shown))
+        if (equals_ignoring_case(entry.label, typed))
+            return select_customer(shown, entry.key);
+}
+
 void follow_customer(ShownDocument& shown, const sales::PartyForms& before)
 {
     if (!shown.can_edit())
         return;
-    const auto files = ask_about_files(shown, before);
-    shown.change_customer(before, files);
+    ShownDocument::Kept kept;
+    if (is_taken_from_customer(before, shown.parties())) {
+        // Files are seldom meant for another one: only a clear yes lets him have them.
+        kept.files = may_stay(shown, before, {"Anhänge", sales::attached_files(shown.form()), false});
+        kept.payments = may_stay(shown, before, {"Abschläge", down_payments(shown.form()), true});
+    }
+    shown.change_customer(before, kept);
     renew_proposed_number(shown);
 }
 

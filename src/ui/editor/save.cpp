@@ -15,12 +15,14 @@
 #include "ui/contracts/letter_look.h"
 #include "ui/contracts/status_request.h"
 #include "ui/editor/document_number.h"
+#include "ui/editor/party_sync.h"
 #include "ui/editor/recovered.h"
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -96,7 +98,7 @@ Target choose_target(ShownDocument& shown, SalesRepository& repository, bool tak
     const auto number = trimmed(shown.form().doc_number);
     const bool is_own = number == shown.form().current_doc_id;
     const Target own{number, is_own ? shown.form().last_saved_snapshot_id : std::string()};
-    const auto stored = shown.is_saved() ? std::nullopt : repository.load_document(type, number);
+    const auto stored = shown.is_saved() ? std::nullopt : repository.find_number_holder(type, number);
     if (!stored)
         return own;
     if (is_issued(*stored))
@@ -135,7 +137,8 @@ std::optional<SnapshotSaveReceipt> write(
     try {
         return save_beside_window(shown, repository, snapshot, options);
     } catch (const sales::SaveConflict& conflict) {
-        const auto stored = repository.load_document(options.doc_type, sales::snapshot_primary_id(snapshot));
+        const auto stored
+            = repository.find_number_holder(options.doc_type, sales::snapshot_primary_id(snapshot));
         if (stored && is_issued(*stored))
             throw;
         if (!notify_confirm("Dokument wurde geändert",
@@ -262,7 +265,8 @@ std::optional<SnapshotSaveReceipt> try_to_store(
 bool take_in_fields(ShownDocument& shown)
 {
     finish_typing(*shown.window()->window()); // Ctrl+P may come from the master data
-    QStringList messages;
+    select_typed_customer(shown);
+    auto messages = take_refusals(*shown.window()->window());
     for (const auto& problem : shown.fields_to_mend())
         messages << to_qt(problem.message);
     if (messages.isEmpty())
@@ -314,6 +318,8 @@ bool change_open_status(ShownDocument& shown, const std::string& status)
             shown.window());
         return false;
     }
+    if (!take_in_fields(shown))
+        return false;
     if (!shown.is_saved())
         return may_take_status(change, shown.window()) && save_open_document(shown, change.to);
     if (!request_status(shown.app(), change, shown.window()))

@@ -15,6 +15,7 @@
 #include "sales/store/sales_repository.h"
 #include "ui/editor/document_settings.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -81,8 +82,14 @@ sales::PartyForms ShownDocument::chosen_parties() const
 
 std::vector<sales::FormProblem> ShownDocument::fields_to_mend() const
 {
-    const bool is_issued = is_saved() && !can_edit();
-    return is_issued ? std::vector<sales::FormProblem>() : sales::unreadable_fields(form());
+    if (is_saved() && !can_edit())
+        return {};
+    const auto parties = this->parties();
+    auto problems = sales::unreadable_fields(form());
+    for (auto& unknown : {unknown_customer(form(), parties), unknown_company(form(), parties)})
+        if (!unknown.empty())
+            problems.push_back({"Name", unknown});
+    return problems;
 }
 
 sales::SnapshotBuild ShownDocument::build_document() const
@@ -239,10 +246,16 @@ void ShownDocument::take_present_day()
     set_parties(parties, ChangedBy::program);
 }
 
-void ShownDocument::change_customer(const sales::PartyForms& before, sales::Files files)
+void ShownDocument::change_customer(const sales::PartyForms& before, const Kept& kept)
 {
+    // What stays was never the former one's: it does not come back with him.
+    const auto payments
+        = kept.payments ? std::exchange(record().prepay_rows, {}) : std::vector<sales::PrepaymentRow>();
+    const auto files = kept.files ? sales::Files::stay : sales::Files::go;
     change_form([&](sales::EditorForm&) { document_.change_customer(before, parties(), files); });
     named_invoice_changed(); // it was the former customer's
+    if (kept.payments)
+        change_form([&](sales::EditorForm& form) { form.prepay_rows = payments; });
 }
 
 void ShownDocument::change_company(const sales::PartyForms& before)
@@ -260,12 +273,18 @@ void ShownDocument::named_invoice_changed()
     show_change();
 }
 
+// It was meant for the document that was open.
+void ShownDocument::forget_typing()
+{
+    take_refusals(*window_.window());
+    other_payment_text_.clear();
+}
+
 // For another document: its buyer and seller are shown already. Nothing of the one before stays, its buyer
 // and the seller as he was then included.
 sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, bool with_defaults)
 {
-    page_->forget_typed_customer();
-    other_payment_text_.clear();
+    forget_typing();
     document_.forget_stored_version();
     const auto choices = with_defaults ? default_choices(app_) : DefaultChoices();
     auto form = sales::new_form(doc_type, choices.payment, choices.due_days);
@@ -303,8 +322,7 @@ void ShownDocument::close()
 void ShownDocument::show(sales::EditorForm form, const sales::PartyForms& parties)
 {
     const bool other_presets = form.current_doc_type != record().current_doc_type;
-    page_->forget_typed_customer();
-    other_payment_text_.clear();
+    forget_typing();
     document_.open(std::move(form), app_.repositories().sales_repo().get());
     set_parties(parties, ChangedBy::program);
     show_anew();

@@ -25,7 +25,6 @@ public:
     virtual void take_positions() = 0;
     // For a small business: what is shown is what will be stored.
     virtual void take_tax_away() = 0;
-    virtual void forget_typed_customer() = 0;
     virtual void focus_first_field() = 0;
 };
 
@@ -67,8 +66,13 @@ public:
     // Another type begins with its own texts, and a new document with its own number. Changed back it is the
     // document that it was.
     void change_doc_type(const std::string& doc_type);
-    // The user has chosen another one: the document takes what comes from him, and nothing of the former one.
-    void change_customer(const sales::PartyForms& before, sales::Files files);
+    // The user has chosen another one: the document takes what comes from him, and nothing of the former one
+    // but what was asked about.
+    struct Kept {
+        bool files = true;
+        bool payments = false;
+    };
+    void change_customer(const sales::PartyForms& before, const Kept& kept);
     void change_company(const sales::PartyForms& before);
     // Buyer or seller were changed, here or on another tab: the reference that came from the buyer follows,
     // and positions have no rate yet when the seller stops being a small business.
@@ -92,11 +96,10 @@ public:
 
     // Told once after each change, and after another document was opened, saved or closed.
     std::function<void()> on_changed;
-    // The document's date when a number was last proposed.
-    std::string numbered_day;
 
 private:
     sales::SnapshotBuild build_with(const std::function<Json()>& settings) const;
+    void forget_typing();
     sales::EditorForm empty_form(const std::string& doc_type, bool with_defaults);
     sales::PartyForms chosen_parties() const;
     sales::PartyForms with_tax_status(sales::PartyForms parties) const;

@@ -414,6 +414,8 @@ void EInvoiceForm::show_document(FormRecord record)
     const QScopedValueRollback showing(showing_, true);
     record_ = std::move(record);
     fields_.show_record();
+    seller_->show_name();
+    buyer_->show_name();
     if (positions_->get_data() != record_.form.positions)
         positions_->set_data(record_.form.positions);
     marked_rows_.clear();
@@ -555,9 +557,15 @@ sales::SnapshotBuild EInvoiceForm::build_document() const
 einvoice::Findings EInvoiceForm::check() const
 {
     einvoice::Findings findings;
-    if (open_ == Open::invoice)
-        for (auto& problem : sales::unreadable_fields(record_.form))
+    if (open_ == Open::invoice) {
+        const auto& [form, parties] = std::tie(record_.form, record_.parties);
+        for (auto& problem : sales::unreadable_fields(form))
             findings.push_back({.message = std::move(problem.message)});
+        for (const auto& [term, problem] : {std::pair("BT-27", unknown_company(form, parties)),
+                 std::pair("BT-44", unknown_customer(form, parties))})
+            if (!problem.empty())
+                findings.push_back({.term = term, .message = problem});
+    }
     if (!findings.empty()) // there is no document before they are mended
         return findings;
     const auto build = build_document();
@@ -602,7 +610,10 @@ void EInvoiceForm::clear_form()
 void EInvoiceForm::save()
 {
     finish_typing(*this);
-    if (open_ == Open::final_invoice && !has_new_additions())
+    const auto refusals = open_ == Open::final_invoice ? take_refusals(*this) : QStringList();
+    if (!refusals.isEmpty())
+        notify_warning("Eingaben prüfen", refusals.join('\n'), this);
+    else if (open_ == Open::final_invoice && !has_new_additions())
         app_.notify("XRechnung-Datensatz bereits gespeichert.", Notice::info);
     else if (open_ == Open::final_invoice)
         save_additions();
@@ -635,7 +646,9 @@ OutputEnd EInvoiceForm::check_and_write(const einvoice::OutputFormat& format)
     finish_typing(*this);
     if (!can_write_output(app_, this, format))
         return OutputEnd::rules_missing;
-    const auto findings = check();
+    auto findings = check();
+    for (const auto& refusal : take_refusals(*window()))
+        findings.push_back({.message = from_qt(refusal)});
     if (!has_errors(findings))
         return save_additions() ? write_output_file(app_, this, format) : OutputEnd::not_saved;
     show_findings();

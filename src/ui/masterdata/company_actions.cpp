@@ -9,7 +9,6 @@
 #include "ui/contracts/mode/shared_services.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
-#include "ui/masterdata/preset_actions.h"
 #include "ui/widgets/dialogs/customer_saving.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_box.h"
@@ -59,11 +58,6 @@ bool shows_document(const sales::PartyForms& forms)
     return forms.filled_company.source == PartySource::document;
 }
 
-bool has_typed(const sales::PartyForms& forms)
-{
-    return forms.company != forms.filled_company.database;
-}
-
 template <class Company>
 bool has_name(const Company& company, const std::string& name)
 {
@@ -75,16 +69,45 @@ bool belong_together(const sales::PartyForms& a, const sales::PartyForms& b)
 {
     if (!a.active_company_profile_id.empty() && !b.active_company_profile_id.empty())
         return a.active_company_profile_id == b.active_company_profile_id;
-    return a.active_company_profile_label == b.active_company_profile_label
+    const auto& label = a.active_company_profile_label;
+    return (!label.empty() && label == b.active_company_profile_label)
         || trimmed(a.company.name) == trimmed(b.company.name);
 }
 
+// Two presets of one company may have two accounts.
+std::string name_with_profile(const sales::PartyForms& forms)
+{
+    const auto name = trimmed(forms.company.name);
+    const auto& profile = forms.seller_profile;
+    return name.empty() || profile.empty() || profile == name ? text_or(name, profile)
+                                                              : name + " (" + profile + ")";
 }
 
-CompanyActions::CompanyActions(
-    MasterDataTab& tab, sales::PartyForms& forms, const std::function<void()>& on_typed)
-    : tab_(tab), forms_(forms), panel_(new PartyPanel("company_panel", "Firmendaten (* = Pflichtfeld)",
-                                    forms.company.country_code, on_typed))
+const PartyKind COMPANIES{.data = "Firmendaten",
+    .profile = "Firmenprofil",
+    .another = "Andere Firma",
+    .question = "{} kommt von {}. Soll {} von {} kommen?",
+    .is_lasting = true,
+    .presets = PartyPresets::Kind::companies,
+    .copy = sales::copy_company,
+    .is_saved = [](const sales::PartyForms& forms) { return forms.filled_company.is_saved(forms.company); },
+    .forget_typed = [](sales::PartyForms& forms) { forms.company = forms.filled_company.database; },
+    .name = name_with_profile,
+    .is_same = [](const sales::PartyForms& a,
+                   const sales::PartyForms& b) { return name_with_profile(a) == name_with_profile(b); },
+    .on_chosen = &PartyConsumer::on_company_chosen};
+
+auto fill_with(sales::PresentCompany company)
+{
+    return [company = std::move(company)](sales::PartyForms& forms) { fill_company(forms, company); };
+}
+
+}
+
+CompanyActions::CompanyActions(MasterDataTab& tab, sales::PartyForms& forms)
+    : PartyActions(tab, forms, COMPANIES,
+        new PartyPanel("company_panel", "Firmendaten (* = Pflichtfeld)", forms.company.country_code,
+            [this] { take_typed(); }))
 {
     build_lists();
     build_logo_row();
@@ -98,11 +121,11 @@ void CompanyActions::build_lists()
     is_start_profile_->setIconSize({16, 16});
     preset_list_ = panel_->add_list("company_preset", "Preset:",
         {
-            {"new_company", "📝", "Neue Firma", Tone::normal, [this] { start_new_company(); }},
+            {"new_company", "📝", "Neue Firma", Tone::normal, [this] { enter_new(fill_with({})); }},
             {"save_company_preset", "💾", "Firma als Preset speichern", Tone::normal,
                 [this] { save_preset(); }},
             {"delete_company_preset", "🗑️", "Preset löschen", Tone::warning,
-                [this] { delete_preset(); }},
+                [this] { delete_preset(fill_with({})); }},
         },
         is_start_profile_);
     database_list_ = panel_->add_list("company_db", "DB:",
@@ -117,8 +140,9 @@ void CompanyActions::build_lists()
                 [this] { restore_in_database(); }},
         });
     open_before_choosing(preset_list_);
-    QObject::connect(preset_list_, &QComboBox::activated, panel_,
-        guarded("company_preset", [this] { select(chosen_party(preset_list_)); }));
+    QObject::connect(preset_list_, &QComboBox::activated, panel_, guarded("company_preset", [this] {
+        take_profile(chosen_party(preset_list_), &CompanyActions::look_up);
+    }));
     QObject::connect(is_start_profile_, &QCheckBox::clicked, panel_,
         guarded("start_profile", [this](bool on) { change_start_profile(on); }));
 }
@@ -126,7 +150,7 @@ void CompanyActions::build_lists()
 void CompanyActions::show_record()
 {
     panel_->show_record();
-    show_party(preset_list_, company_key(forms_));
+    show_party(preset_list_, {{}, forms_.active_company_profile_id, forms_.seller_profile});
     show_start_profile();
 }
 
@@ -145,7 +169,7 @@ std::vector<parties::PartyEntry> CompanyActions::entries() const
 void CompanyActions::refresh_lists()
 {
     fill_parties(preset_list_, presets_.entries());
-    show_party(preset_list_, company_key(forms_));
+    show_party(preset_list_, {{}, forms_.active_company_profile_id, forms_.seller_profile});
     refresh_database_list(chosen_party(database_list_));
     show_start_profile();
 }
@@ -195,23 +219,18 @@ std::optional<parties::Company> CompanyActions::find_stored(const parties::Party
     }
 }
 
-void CompanyActions::fill_form(const sales::PresentCompany& company, ChangedBy by)
+void CompanyActions::select(const parties::PartyKey& key)
 {
-    own_.reset();
-    const auto before = forms_;
-    tab_.change_forms([&](sales::PartyForms& forms) { fill_company(forms, company); }, by);
-    if (by == ChangedBy::user)
-        tab_.tell_neighbours([&](PartyConsumer& tab) { tab.on_company_chosen(before); });
+    take_profile(key, &CompanyActions::choose);
 }
 
-void CompanyActions::select(const parties::PartyKey& key)
+void CompanyActions::take_profile(const parties::PartyKey& key, void (CompanyActions::*take)(const Change&))
 {
     if (key.empty())
         return;
     tab_.attempt("Firmenprofil konnte nicht geladen werden:\n", [&] {
-        const auto store = tab_.app().repositories().repo();
-        if (const auto company = sales::present_company(store.get(), key))
-            fill_form(*company, ChangedBy::user);
+        if (const auto company = sales::present_company(tab_.app().repositories().repo().get(), key))
+            (this->*take)(fill_with(*company));
         else
             notify_warning("Nicht gefunden",
                 "Firmenprofil '" + to_qt(key.name) + "' nicht in firms.json gefunden.", &tab_);
@@ -232,7 +251,7 @@ void CompanyActions::load_start_profile()
             stored = Companies(*store).get_company();
         const auto key = stored ? key_of(*stored) : parties::PartyKey{.name = start_profile_.choose(names)};
         if (const auto company = sales::present_company(store.get(), key)) {
-            fill_form(*company, ChangedBy::program);
+            show(Whose::document, fill_with(*company));
             show_party(database_list_, key);
         }
     } catch (const std::exception& error) {
@@ -242,47 +261,45 @@ void CompanyActions::load_start_profile()
 
 void CompanyActions::load_start_profile_if_empty()
 {
-    if (forms_.company == sales::CompanyForm())
+    if (tab_.party_forms().company == sales::CompanyForm())
         load_start_profile();
 }
 
 void CompanyActions::put_aside(const sales::PartyForms& next)
 {
-    if (shows_document(next) && !shows_document(forms_) && (!own_ || has_typed(forms_)))
-        own_ = forms_;
+    const auto& own = tab_.party_forms();
+    if (whose_ != Whose::next && aside_.empty() && shows_document(next) && !shows_document(own))
+        aside_.push_back({own, Whose::next});
+    PartyActions::put_aside();
 }
 
-void CompanyActions::reload()
+void CompanyActions::show_own()
 {
-    auto own = shows_document(forms_) ? own_.value_or(forms_) : forms_;
-    const bool is_own = belong_together(own, forms_);
-    const auto today = company_today(is_own ? own : forms_);
-    if (!today || is_own || !has_typed(own))
-        own_.reset();
-    tab_.change_forms(
-        [&](sales::PartyForms& forms) {
-            if (today && !is_own) {
-                fill_company(forms, *today);
-                return;
-            }
-            if (today) {
-                own.filled_company.refill(own.company, today->form, today->source);
-                own.active_company_profile_id = today->id;
-            }
-            copy_company(forms, own);
-        },
-        ChangedBy::program);
+    auto own = tab_.party_forms();
+    auto today = company_today(own);
+    const auto kept = std::ranges::find_if(
+        aside_, [&](const Typed& typed) { return !today || belong_together(typed.forms, own); });
+    if (kept != aside_.end()) {
+        own = std::move(kept->forms);
+        aside_.erase(kept);
+        today = company_today(own);
+    } else if (today && shows_document(own)) {
+        fill_company(own, *today);
+    }
+    if (today) {
+        own.filled_company.refill(own.company, today->form, today->source);
+        own.active_company_profile_id = today->id;
+    }
+    forget_saved();
+    show(Whose::next, [&](sales::PartyForms& forms) { copy_company(forms, own); });
     load_start_profile_if_empty();
 }
 
 bool CompanyActions::has_unsaved() const
 {
-    const auto& own = shows_document(forms_) && own_ ? *own_ : forms_;
-    const auto& filled = own.filled_company;
-    // What is typed over a known company while a document is open is meant for that document.
-    const bool is_of_document
-        = &own == &forms_ && tab_.has_open_document() && !trimmed(filled.database.name).empty();
-    return !shows_document(own) && !is_of_document && has_typed(own) && own.company != filled.presets;
+    // A new one is meant for later documents, too, when it was entered for the open one.
+    const bool is_new = trimmed(forms_.filled_company.database.name).empty();
+    return PartyActions::has_unsaved() || (is_new && !kind_.is_saved(forms_));
 }
 
 std::optional<sales::PresentCompany> CompanyActions::company_today(const sales::PartyForms& forms) const
@@ -296,39 +313,24 @@ std::optional<sales::PresentCompany> CompanyActions::company_today(const sales::
     return sales::present_company(tab_.app().repositories().repo().get(), filled);
 }
 
-void CompanyActions::start_new_company()
-{
-    fill_form({}, ChangedBy::user);
-    panel_->enter();
-}
-
 void CompanyActions::save_preset()
 {
-    PresetActions{tab_, presets_, preset_list_, "Firmenprofil"}.save([this](const parties::PartyKey& place) {
+    PartyActions::save_preset([this](const parties::PartyKey& place) {
         const auto& filled = forms_.filled_company;
         const auto preset = presets_.find(place);
         auto kept = company_today(forms_);
         if (preset && equals_ignoring_case(trimmed_at(*preset, "name"), trimmed(filled.database.name)))
             kept = {place.name, {}, sales::company_from_preset(*preset), PartySource::presets};
         presets_.save(place, sales::company_preset(filled.whole(forms_.company, kept), place.name));
+        take_saved();
         tab_.change_forms(
             [&](sales::PartyForms& forms) {
                 forms.filled_company.save(PartySource::presets, forms.company);
-                if (!tab_.has_open_document() || forms.seller_profile.empty())
+                if (!is_in_document() || forms.seller_profile.empty())
                     forms.seller_profile = place.name;
             },
             ChangedBy::program);
-        refresh_lists();
         return place.name;
-    });
-}
-
-void CompanyActions::delete_preset()
-{
-    PresetActions{tab_, presets_, preset_list_, "Firmenprofil"}.remove([this] {
-        if (!tab_.has_open_document())
-            fill_form({}, ChangedBy::user);
-        refresh_lists();
     });
 }
 
@@ -341,7 +343,7 @@ void CompanyActions::load_from_database()
     }
     tab_.attempt("Fehler beim Laden: ", [&] {
         if (const auto company = Companies(*tab_.store()).find_company(key))
-            fill_form(sales::to_present(*company), ChangedBy::user);
+            look_up(fill_with(sales::to_present(*company)));
         else
             notify_error("Fehler", "Firma '" + database_list_->currentText() + "' nicht gefunden.", &tab_);
     });
@@ -417,25 +419,34 @@ std::optional<sales::CompanyForm> CompanyActions::typed_on_stored(
 // What came from a preset, or belongs to an open document, stays as it is shown.
 void CompanyActions::show_stored(const parties::Company& stored, bool is_in_preset)
 {
-    const bool is_open = tab_.has_open_document();
+    take_saved();
+    const bool is_open = is_in_document();
     const auto company = sales::to_present(stored);
     tab_.change_forms(
         [&](sales::PartyForms& forms) {
             auto& filled = forms.filled_company;
+            const bool is_another = !has_name(stored, filled.database.name) && !is_in_preset;
             filled.save(PartySource::database, forms.company);
             if (is_in_preset)
                 filled.save(PartySource::presets, forms.company);
             if (!is_open && filled.source == PartySource::database)
                 filled.refill(forms.company, company.form, PartySource::database);
-            if (shows_document(forms) || (is_open && !forms.seller_profile.empty()))
+            if (shows_document(forms) || (is_open && !is_another && !forms.seller_profile.empty()))
                 return;
             forms.active_company_profile_id = company.id;
             forms.active_company_profile_label = company.profile;
-            if (forms.seller_profile.empty())
+            if (is_another || forms.seller_profile.empty())
                 forms.seller_profile = company.profile;
         },
         ChangedBy::program);
     refresh_database_list(key_of(stored));
+}
+
+// A company that is saved while no document is open is that of the next one.
+void CompanyActions::take_saved()
+{
+    if (!tab_.has_open_document())
+        whose_ = Whose::next;
 }
 
 // The database keeps the company under both names: older documents belong to the former one. What the next

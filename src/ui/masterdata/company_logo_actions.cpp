@@ -101,12 +101,15 @@ bool CompanyActions::set_logo(const std::string& logo_path)
     auto with_logo = filled.presets;
     with_logo.logo_path = logo_path;
     update_presets(with_logo.name, filled.presets, with_logo);
-    tab_.change_forms([&](sales::PartyForms& forms) {
-        forms.company.logo_path = forms.filled_company.presets.logo_path = logo_path;
-        if (may_write)
-            forms.filled_company.database.logo_path = logo_path;
-    });
-    tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_company_logo_changed(); });
+    tab_.change_forms(
+        [&](sales::PartyForms& forms) {
+            forms.company.logo_path = forms.filled_company.presets.logo_path = logo_path;
+            if (may_write)
+                forms.filled_company.database.logo_path = logo_path;
+        },
+        is_beside() ? ChangedBy::program : ChangedBy::user);
+    if (!is_beside())
+        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_company_logo_changed(); });
     return !stored || may_write;
 }
 

@@ -4,13 +4,10 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/customers.h"
-#include "sales/document/lifecycle.h"
 #include "sales/form/party_records.h"
-#include "ui/contracts/document_editor_access.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
 #include "ui/masterdata/party_sections.h"
-#include "ui/masterdata/preset_actions.h"
 #include "ui/widgets/dialogs/customer_saving.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_box.h"
@@ -22,7 +19,6 @@
 
 #include <QComboBox>
 #include <QLineEdit>
-#include <fmt/format.h>
 #include <map>
 #include <ranges>
 #include <set>
@@ -36,35 +32,50 @@ namespace {
 
 const Logger LOG("masterdata");
 
-// "Das geöffnete Angebot geht an Frau Voß. Soll es an Bäckerei Öztürk gehen?"
-QString question_for(const std::string& doc_type, const std::string& buyer, const std::string& customer)
+const PartyKind CUSTOMERS{.data = "Kundendaten",
+    .profile = "Kundenprofil",
+    .another = "Anderer Kunde",
+    .question = "{} geht an {}. Soll {} an {} gehen?",
+    .is_lasting = false,
+    .presets = PartyPresets::Kind::customers,
+    .copy = sales::copy_buyer,
+    .is_saved = [](const sales::PartyForms& forms) { return forms.filled_buyer.is_saved(forms.buyer); },
+    .forget_typed = [](sales::PartyForms& forms) { forms.buyer = forms.filled_buyer.database; },
+    .name = [](const sales::PartyForms& forms) { return trimmed(forms.buyer.name); },
+    .is_same = [](const sales::PartyForms& a,
+                   const sales::PartyForms& b) { return means_the_same(customer_key(a), customer_key(b)); },
+    .on_chosen = &PartyConsumer::on_customer_chosen};
+
+// Chosen last, whatever was typed over him.
+parties::PartyKey preset_key(const sales::PartyForms& forms)
 {
-    const auto [document, pronoun] = doc_type == sales::DocumentType::OFFER
-        ? std::pair("Das geöffnete Angebot", "es")
-        : std::pair(doc_type == sales::DocumentType::INVOICE ? "Die geöffnete Rechnung"
-                                                             : "Die geöffnete Auftragsbestätigung",
-            "sie");
-    return to_qt(fmt::format("{} geht an {}. Soll {} an {} gehen?", document, buyer, pronoun, customer));
+    auto key = customer_key(forms);
+    key.name = text_or(forms.selected_customer, key.name);
+    return key;
+}
+
+auto fill_with(sales::PresentCustomer customer)
+{
+    return [customer = std::move(customer)](sales::PartyForms& forms) { fill_customer(forms, customer); };
 }
 
 }
 
-CustomerActions::CustomerActions(
-    MasterDataTab& tab, sales::PartyForms& forms, const std::function<void()>& on_typed)
-    : tab_(tab), forms_(forms), panel_(new PartyPanel("customer_panel", "Kundendaten (* = Pflichtfeld)",
-                                    forms.buyer.country_code, on_typed))
+CustomerActions::CustomerActions(MasterDataTab& tab, sales::PartyForms& forms)
+    : PartyActions(tab, forms, CUSTOMERS,
+        new PartyPanel("customer_panel", "Kundendaten (* = Pflichtfeld)", forms.buyer.country_code, [this] {
+            // Another number is another customer; that of a new one is typed letter by letter.
+            const auto& number = forms_.filled_buyer.database.customer_number;
+            take_typed(!number.empty() && forms_.buyer.customer_number != number);
+        }))
 {
     preset_list_ = panel_->add_list("customer_preset", "Preset:",
         {
-            {"clear_customer", "📝", "Kundendaten leeren", Tone::normal,
-                [this] {
-                    clear_form();
-                    panel_->enter();
-                }},
+            {"clear_customer", "📝", "Kundendaten leeren", Tone::normal, [this] { enter_new(fill_with({})); }},
             {"save_customer_preset", "💾", "Kunde als Preset speichern", Tone::normal,
                 [this] { save_preset(); }},
             {"delete_customer_preset", "🗑️", "Preset löschen", Tone::warning,
-                [this] { delete_preset(); }},
+                [this] { delete_preset(fill_with({})); }},
         });
     database_list_ = panel_->add_list("customer_db", "DB:",
         {
@@ -90,7 +101,7 @@ CustomerActions::CustomerActions(
 void CustomerActions::show_record()
 {
     panel_->show_record();
-    show_party(preset_list_, customer_key(forms_));
+    show_party(preset_list_, preset_key(forms_));
 }
 
 // A preset of a customer whom the database knows says nothing new.
@@ -126,7 +137,7 @@ void CustomerActions::refresh_lists()
 void CustomerActions::show_preset_list()
 {
     fill_parties(preset_list_, presets_.entries(), "");
-    show_party(preset_list_, customer_key(forms_));
+    show_party(preset_list_, preset_key(forms_));
 }
 
 void CustomerActions::refresh_database_list(const parties::PartyKey& choice)
@@ -139,52 +150,10 @@ void CustomerActions::refresh_database_list(const parties::PartyKey& choice)
     }
 }
 
-void CustomerActions::choose(const sales::PresentCustomer& customer)
-{
-    const auto before = tab_.party_forms();
-    tab_.choose_buyer();
-    tab_.change_forms([&](sales::PartyForms& forms) { fill_customer(forms, customer); });
-    tab_.tell_neighbours([&](PartyConsumer& tab) { tab.on_customer_chosen(before); });
-}
-
-void CustomerActions::look_up(const sales::PresentCustomer& customer)
-{
-    if (may_address_document(customer)) {
-        choose(customer);
-        return;
-    }
-    tab_.enter_other_customer();
-    tab_.change_forms([&](sales::PartyForms& forms) { fill_customer(forms, customer); }, ChangedBy::program);
-}
-
-bool CustomerActions::may_address_document(const sales::PresentCustomer& customer) const
-{
-    const auto& shown = tab_.party_forms();
-    const auto buyer = trimmed(shown.buyer.name);
-    if (!tab_.has_open_document() || buyer.empty())
-        return true;
-    auto chosen = shown;
-    fill_customer(chosen, customer);
-    if (means_the_same(customer_key(shown), customer_key(chosen)))
-        return true;
-    const auto& document = tab_.app().document_editor()->document();
-    return document.can_edit()
-        && notify_confirm("Anderer Kunde",
-            question_for(document.form().current_doc_type, buyer, trimmed(customer.form.name)), &tab_,
-            {.loses_data = true});
-}
-
-void CustomerActions::clear_form()
-{
-    tab_.enter_other_customer();
-    tab_.change_forms([](sales::PartyForms& forms) { fill_customer(forms, {}); },
-        tab_.enters_other_customer() ? ChangedBy::program : ChangedBy::user);
-}
-
 void CustomerActions::select(const parties::PartyKey& key)
 {
     if (key.empty()) {
-        choose({});
+        choose(fill_with({}));
         return;
     }
     std::optional<sales::PresentCustomer> customer;
@@ -195,7 +164,7 @@ void CustomerActions::select(const parties::PartyKey& key)
         customer = sales::present_customer(nullptr, key);
     }
     if (customer)
-        choose(*customer);
+        choose(fill_with(*customer));
     else
         notify_info("Kunde laden",
             "Kunde '" + to_qt(key.name)
@@ -209,9 +178,32 @@ void CustomerActions::select_preset()
     if (key.empty())
         return;
     if (const auto record = presets_.find(key))
-        look_up({{}, sales::buyer_from_record(*record), PartySource::presets});
+        look_up(fill_with({{}, sales::buyer_from_record(*record), PartySource::presets}));
     else
         notify_info("Kunde laden", "Kein Eintrag '" + to_qt(key.name) + "' in kunden.json gefunden.", &tab_);
+}
+
+void CustomerActions::put_aside(const sales::PartyForms& next)
+{
+    PartyActions::put_aside();
+    if (next.buyer != sales::BuyerForm()) // whoever was saved is in the lists when a document has been seen
+        forget_saved();
+}
+
+void CustomerActions::show_own()
+{
+    if (aside_.empty())
+        return;
+    auto own = std::move(aside_.back().forms);
+    aside_.pop_back();
+    refill(own);
+    show(Whose::next, [&](sales::PartyForms& forms) { copy_buyer(forms, own); });
+}
+
+void CustomerActions::forget_rows()
+{
+    for (auto& typed : aside_)
+        typed.forms.selected_customer_id.clear();
 }
 
 void CustomerActions::refill(sales::PartyForms& forms) const
@@ -233,7 +225,7 @@ void CustomerActions::refill(sales::PartyForms& forms) const
 
 void CustomerActions::save_preset()
 {
-    PresetActions{tab_, presets_, preset_list_, "Kundenprofil"}.save([this](const parties::PartyKey& place) {
+    PartyActions::save_preset([this](const parties::PartyKey& place) {
         const auto& filled = forms_.filled_buyer;
         const auto typed_name = trimmed(forms_.buyer.name);
         const auto shown = shown_customer_key(forms_);
@@ -247,21 +239,11 @@ void CustomerActions::save_preset()
         tab_.change_forms(
             [&](sales::PartyForms& forms) {
                 forms.filled_buyer.save(PartySource::presets, forms.buyer);
-                if (!tab_.shows_document_buyer())
+                if (!is_in_document())
                     forms.selected_customer = name;
             },
             ChangedBy::program);
-        show_preset_list();
         return name;
-    });
-}
-
-void CustomerActions::delete_preset()
-{
-    PresetActions{tab_, presets_, preset_list_, "Kundenprofil"}.remove([this] {
-        if (!tab_.has_open_document())
-            clear_form();
-        show_preset_list();
     });
 }
 
@@ -274,7 +256,7 @@ void CustomerActions::load_from_database()
     }
     tab_.attempt("Fehler beim Laden: ", [&] {
         if (const auto customer = Customers(*tab_.store()).find_active_customer(key))
-            look_up({customer->id, sales::form_from_customer(*customer)});
+            look_up(fill_with({customer->id, sales::form_from_customer(*customer)}));
         else
             notify_error("Fehler", "Kunde '" + database_list_->currentText() + "' nicht gefunden.", &tab_);
     });
@@ -300,7 +282,7 @@ void CustomerActions::save_to_database()
         const auto result = save_customer(*store, forms, &tab_);
         if (result == CustomerSave::cancelled)
             return;
-        const bool is_document = tab_.shows_document_buyer(); // which stays as it is
+        const bool is_document = is_in_document(); // which stays as it is
         if (!is_document)
             refill(forms);
         const bool is_typed = is_document && forms.buyer != forms_.buyer;

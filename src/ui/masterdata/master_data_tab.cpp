@@ -15,16 +15,10 @@
 
 #include <QBoxLayout>
 #include <QTimer>
-#include <algorithm>
 
 namespace orvedo::ui {
 
 namespace {
-
-bool has_typed_buyer(const sales::PartyForms& forms)
-{
-    return forms.buyer != forms.filled_buyer.database;
-}
 
 std::filesystem::path bound_database(AppContext& app)
 {
@@ -38,10 +32,8 @@ MasterDataTab::MasterDataTab(AppContext& app, QWidget* parent)
     : QWidget(parent), app_(app), database_(bound_database(app))
 {
     setObjectName("masterdata");
-    const auto typed
-        = [this] { tell_neighbours([](PartyConsumer& tab) { tab.on_parties_changed(ChangedBy::user); }); };
-    customers_ = std::make_unique<CustomerActions>(*this, forms_, [this] { take_typed_buyer(); });
-    companies_ = std::make_unique<CompanyActions>(*this, forms_, typed);
+    customers_ = std::make_unique<CustomerActions>(*this, forms_);
+    companies_ = std::make_unique<CompanyActions>(*this, forms_);
 
     auto* title
         = make_label(to_qt(ui_texts::t("tab_titles.masterdata", "Stammdaten pflegen")), TextRole::page_title);
@@ -83,75 +75,26 @@ void MasterDataTab::show_record()
     companies_->show_record();
 }
 
-const sales::PartyForms& MasterDataTab::party_forms() const
-{
-    if (!enters_other_ || !has_open_document())
-        return forms_;
-    document_forms_ = forms_;
-    copy_buyer(document_forms_, document_buyer_);
-    return document_forms_;
-}
-
-void MasterDataTab::enter_other_customer()
-{
-    is_own_buyer_ = false;
-    enters_other_ = has_open_document() && document_buyer_.buyer != sales::BuyerForm();
-}
-
-// Another number is another customer; that of a new one is typed letter by letter.
-void MasterDataTab::take_typed_buyer()
-{
-    const auto& number = document_buyer_.filled_buyer.database.customer_number;
-    if (!enters_other_ && !number.empty() && forms_.buyer.customer_number != number)
-        enter_other_customer();
-    is_own_buyer_ = !shows_document_buyer();
-    if (enters_other_)
-        return;
-    document_buyer_ = forms_;
-    tell_neighbours([](PartyConsumer& tab) { tab.on_parties_changed(ChangedBy::user); });
-}
-
 void MasterDataTab::set_party_forms(const sales::PartyForms& forms)
 {
+    customers_->put_aside(forms);
     companies_->put_aside(forms);
-    put_buyer_aside(forms);
-    choose_buyer();
     change_forms([&](sales::PartyForms& shown) { shown = forms; }, ChangedBy::program);
-}
-
-// Who was typed and saved is in the lists when a document has been looked at.
-void MasterDataTab::put_buyer_aside(const sales::PartyForms& next)
-{
-    if (is_own_buyer_)
-        own_buyers_.push_back(forms_);
-    if (next.buyer != sales::BuyerForm())
-        std::erase_if(own_buyers_, [](const auto& own) { return !has_typed_buyer(own); });
 }
 
 void MasterDataTab::show_own_forms()
 {
-    companies_->reload();
-    if (!own_buyers_.empty())
-        show_own_buyer();
-}
-
-// Who enters a customer first and then starts a document wants it for him: for the last one, if there are
-// several.
-void MasterDataTab::show_own_buyer()
-{
-    auto own = std::move(own_buyers_.back());
-    own_buyers_.pop_back();
-    customers_->refill(own);
-    change_forms([&](sales::PartyForms& forms) { copy_buyer(forms, own); }, ChangedBy::program);
-    is_own_buyer_ = true;
-    // Told when the document is open, which then has something to save.
-    QTimer::singleShot(0, this, guarded("typed_buyer", [this] {
-        if (!is_own_buyer_ || !shows_document_buyer())
+    companies_->show_own();
+    customers_->show_own();
+    // Only then is it known whether a document has been begun.
+    QTimer::singleShot(0, this, guarded("own_forms", [this] {
+        companies_->hand_over();
+        companies_->show_unsaved();
+        if (!customers_->hand_over())
             return;
-        is_own_buyer_ = false;
-        auto before = forms_;
+        auto before = document_;
         fill_customer(before, {});
-        tell_neighbours([&](PartyConsumer& tab) {
+        tell_neighbours([&](PartyConsumer& tab) { // it has something to save
             tab.on_parties_changed(ChangedBy::user);
             tab.on_customer_chosen(before);
         });
@@ -180,18 +123,20 @@ void MasterDataTab::select_company(const parties::PartyKey& company)
 
 void MasterDataTab::show_customer_form()
 {
+    customers_->show_document();
     customers_->panel()->enter();
 }
 
 void MasterDataTab::show_company_form()
 {
+    companies_->show_document();
     companies_->panel()->enter();
 }
 
 void MasterDataTab::on_customers_stored(const parties::PartyKey& customer)
 {
     customers_->refresh_database_list(customer);
-    bool may_replace = !customer.empty() && !(is_own_buyer_ && has_typed_buyer(forms_));
+    bool may_replace = !customer.empty() && !customers_->shows_unsaved();
     tell_neighbours([&](PartyConsumer& tab) {
         tab.on_party_lists_changed();
         may_replace = may_replace && tab.may_replace_buyer(customer);
@@ -205,9 +150,8 @@ void MasterDataTab::on_runtime_repo_rebind()
     // Another database has other rows.
     if (const auto bound = bound_database(app_); std::exchange(database_, bound) != bound) {
         forms_.selected_customer_id.clear();
-        document_buyer_.selected_customer_id.clear();
-        for (auto& own : own_buyers_)
-            own.selected_customer_id.clear();
+        document_.selected_customer_id.clear();
+        customers_->forget_rows();
     }
     customers_->refresh_lists();
     companies_->refresh_lists();
@@ -216,21 +160,26 @@ void MasterDataTab::on_runtime_repo_rebind()
 
 bool MasterDataTab::confirm_leaving(const QString& action_name)
 {
-    const bool has_customer
-        = (is_own_buyer_ && has_typed_buyer(forms_)) || std::ranges::any_of(own_buyers_, has_typed_buyer);
+    const bool has_customer = customers_->has_unsaved();
     const bool has_company = companies_->has_unsaved();
     if (!has_customer && !has_company)
         return true;
     const QString unsaved = !has_company ? "Kundendaten"
         : !has_customer                  ? "Firmendaten"
                                          : "Kunden- und Firmendaten";
-    const bool goes_on = notify_confirm(action_name,
-        "Unter „Stammdaten“ stehen " + unsaved
-            + ", die nicht gespeichert sind.\n\nOhne Speichern fortfahren?",
+    if (may_lose(action_name, unsaved))
+        return true;
+    customers_->show_unsaved();
+    companies_->show_unsaved();
+    app_.show_neighbour<PartyAccess>();
+    return false;
+}
+
+bool MasterDataTab::may_lose(const QString& title, const QString& data)
+{
+    return notify_confirm(title,
+        "Unter „Stammdaten“ stehen " + data + ", die nicht gespeichert sind.\n\nOhne Speichern fortfahren?",
         this, {.loses_data = true});
-    if (!goes_on)
-        app_.show_neighbour<PartyAccess>();
-    return goes_on;
 }
 
 std::shared_ptr<database::SQLiteStore> MasterDataTab::store() const
@@ -249,9 +198,14 @@ bool MasterDataTab::may_write()
 void MasterDataTab::change_forms(const std::function<void(sales::PartyForms&)>& change, ChangedBy by)
 {
     change(forms_);
-    if (!enters_other_)
-        document_buyer_ = forms_;
     show_record();
+    take_forms(by);
+}
+
+void MasterDataTab::take_forms(ChangedBy by)
+{
+    customers_->give_to(document_);
+    companies_->give_to(document_);
     tell_neighbours([by](PartyConsumer& tab) { tab.on_parties_changed(by); });
 }
 

@@ -1,3 +1,4 @@
+#include "database/replacement.h"
 #include "database/schema_gate.h"
 #include "database/upkeep/admin.h"
 #include "database/write_permit.h"
@@ -229,7 +230,7 @@ TEST_F(DocumentSave, ADamagedDatabaseIsReplacedByFilesUntilItIsMended)
     auto snapshot = invoice("RE-1");
     EXPECT_EQ(repository.save_document_snapshot(snapshot).saved_to, "JSON");
 
-    database::replace_database(aside, path);
+    database::put_in_place(aside, path);
     EXPECT_TRUE(repository.check_backend_availability());
     EXPECT_THAT(repository.list_invoices_for_archive_strict(), SizeIs(1));
 }

@@ -396,6 +396,53 @@ TEST_F(EditorParties, EachCustomerWhoWasTypedGetsHisDocument)
     }
 }
 
+// Also when another name was typed over that of the chosen one.
+TEST_F(EditorParties, TheFieldsNameWhomTheDocumentNames)
+{
+    const auto type = [&](const char* field, const char* name) {
+        child<QLineEdit>(*master_data_, field)->setText(name);
+        QTest::qWait(5);
+    };
+    const auto* customer = child<QComboBox>(*editor_, "customer");
+    const auto* company = child<QComboBox>(*editor_, "company");
+    for (const char* number : {"", "K1"}) {
+        const std::string name = "Meier" + std::string(number);
+        parties::Customers(*app_.store).upsert_customer({.customer_number = number, .name = name});
+        editor_->new_document("INVOICE");
+        select_customer(editor_->document(), {.number = number, .name = name});
+        type("buyer_name", "Neumann");
+        EXPECT_EQ(customer->currentText(), "Neumann") << number;
+    }
+    choose("company", "Nord GmbH");
+    type("f_name", "West GmbH");
+    EXPECT_EQ(company->currentText(), "West GmbH");
+    ui::test::accept_messages([&] { child<QAbstractButton>(*master_data_, "save_company")->click(); });
+    QTest::qWait(5);
+    EXPECT_EQ(company->currentText(), "West GmbH");
+}
+
+TEST_F(EditorParties, ACompanyGetsNoDocumentBeforeItIsSaved)
+{
+    auto* name = child<QLineEdit>(*master_data_, "f_name");
+    const auto begin = [&] {
+        editor_->new_document("INVOICE");
+        QTest::qWait(5);
+        return editor_->document().parties().company.name;
+    };
+    begin();
+    choose("company", "Nord GmbH");
+    child<QAbstractButton>(*master_data_, "new_company")->click();
+    name->setText("West GmbH");
+    EXPECT_EQ(begin(), "Nord GmbH");
+    EXPECT_EQ(name->text(), "West GmbH");
+    editor_->document().close();
+    EXPECT_EQ(begin(), "Nord GmbH");
+    editor_->document().close();
+    QTest::qWait(5);
+    ui::test::accept_messages([&] { child<QAbstractButton>(*master_data_, "save_company")->click(); });
+    EXPECT_EQ(begin(), "West GmbH");
+}
+
 TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)
 {
     editor_->new_document("INVOICE");
@@ -489,4 +536,39 @@ TEST_F(EditorParties, NothingOfOneCustomerIsLeftInAnothersDocument)
     const auto copy = *repository_->load_document("OC", "1");
     ASSERT_TRUE(editor_->open_draft(sales::build_follow_up(copy, {"OC", "1", "INVOICE"})));
     EXPECT_EQ(editor_->document().build_document().snapshot.dump().find("Meier"), std::string::npos);
+}
+
+// He was the wrong one, but the money has come.
+TEST_F(EditorParties, DownPaymentsGoOrStayAsTheUserSaysWhenTheCustomerIsCorrected)
+{
+    for (const char* name : {"Meier", "Schulze"})
+        parties::Customers(*app_.store).upsert_customer({.customer_number = name, .name = name});
+    const std::vector<sales::PrepaymentRow> paid
+        = {{.invoice_reference = "AR-1", .amount_gross = "1190", .currency = "EUR"}};
+    const auto choose_customer = [&](const char* name, const char* answer) {
+        return ui::test::accept_messages(
+            [&] { select_customer(editor_->document(), {.number = name}); }, answer);
+    };
+    for (const auto* variant : {"STANDARD", "CORRECTION_INVOICE"}) {
+        editor_->new_document("INVOICE");
+        choose_customer("Meier", "message_ok");
+        editor_->document().change_form([&](sales::EditorForm& form) {
+            form.invoice_variant = variant;
+            form.prepay_rows = paid;
+        });
+        const auto said = choose_customer("Schulze", "message_ok");
+        EXPECT_NE(said.find("Abschläge behalten?"), std::string::npos) << said;
+        EXPECT_NE(said.find("AR-1 1.190,00 EUR"), std::string::npos) << said;
+        EXPECT_EQ(editor_->document().form().prepay_rows, paid) << variant;
+        choose_customer("Meier", "message_cancel");
+        EXPECT_TRUE(editor_->document().form().prepay_rows.empty()) << variant;
+        choose_customer("Schulze", "message_cancel");
+        EXPECT_EQ(editor_->document().form().prepay_rows, paid) << "they come back with him";
+        editor_->document().close();
+    }
+    editor_->new_document("OFFER");
+    choose_customer("Meier", "message_ok");
+    editor_->document().change_form([&](sales::EditorForm& form) { form.prepay_rows = paid; });
+    EXPECT_EQ(choose_customer("Schulze", "message_ok"), "") << "a plan is nobody's money";
+    EXPECT_EQ(editor_->document().form().prepay_rows, paid);
 }

@@ -131,6 +131,12 @@ protected:
             child<QLineEdit>(dialog, "new_name")->setText(name);
         child<QPushButton>(dialog, button)->click();
     }
+    bool leaves_unasked()
+    {
+        QObject leaving;
+        wait_for_dialog(&leaving);
+        return tab_->confirm_leaving("Orvedo beenden");
+    }
     bool was_told(const char* text) const { return messages_.join("\n").contains(text); }
 
     ui::test::FakeApp app_{data_.scratch() / "orvedo.db"};
@@ -432,6 +438,8 @@ TEST_F(MasterData, ReplacesAPresetOfTheSameName)
     ASSERT_EQ(presets.size(), 2u);
     EXPECT_EQ(text_at(presets.front(), "city"), "Bonn");
 
+    EXPECT_TRUE(leaves_unasked()) << "a preset keeps him as well";
+
     choose("customer_preset", "Müller");
     EXPECT_EQ(forms().buyer.name, "Müller");
     press("delete_customer_preset", {{"message_ok"}, {"message_ok"}});
@@ -514,6 +522,69 @@ TEST_F(MasterData, AnOpenDocumentKeepsItsBuyerWhileAnotherIsEntered)
     EXPECT_EQ(forms().buyer, buyer);
     press("load_customer", {{"message_ok"}});
     EXPECT_EQ(forms().buyer.name, "Maier");
+}
+
+TEST_F(MasterData, AnOpenDocumentKeepsItsCompanyWhileAnotherIsLookedUpOrEntered)
+{
+    for (const char* name : {"Nord GmbH", "Süd GmbH"})
+        parties::Companies(*app_.store).upsert_company({.name = name});
+    write_suppliers({company("Nord", "Nord GmbH"), company("Süd", "Süd GmbH")});
+    open();
+    editor_.is_open = true;
+    tab_->select_company({.name = "Nord GmbH"});
+    const auto seller = forms().company;
+    const int changes = editor_.user_changes;
+
+    choose("company_db", "Süd GmbH");
+    press("load_company", {{"message_cancel"}});
+    EXPECT_TRUE(was_told("Die geöffnete Rechnung kommt von Nord GmbH. Soll sie von Süd GmbH kommen?"));
+    EXPECT_EQ(text("f_name"), "Süd GmbH");
+    press("new_company", {});
+    type("f_name", "West GmbH");
+    EXPECT_EQ(forms().company, seller);
+    press("save_company", {{"message_ok"}});
+    EXPECT_EQ(forms().company, seller);
+    EXPECT_EQ(editor_.user_changes, changes);
+    tab_->show_company_form(); // from the document
+    EXPECT_EQ(text("f_name"), "Nord GmbH");
+
+    press("load_company", {{"message_ok"}});
+    EXPECT_EQ(forms().company.name, "West GmbH");
+}
+
+TEST_F(MasterData, AsksBeforeTypedDataMakeRoomForOthers)
+{
+    parties::Customers(*app_.store).upsert_customer({.name = "Müller"});
+    parties::Companies(*app_.store).upsert_company({.name = "Nord GmbH"});
+    write_customers({{{"name", "Maier"}}});
+    write_suppliers({company("Nord", "Nord GmbH"), company("Süd", "Süd GmbH")});
+    open();
+    choose("customer_db", "Müller");
+    choose("company_db", "Nord GmbH");
+    const struct {
+        const char* field;
+        std::vector<const char*> buttons;
+        const char* list;
+        const char* entry;
+    } cases[] = {{"buyer_name", {"load_customer", "clear_customer"}, "customer_preset", "Maier"},
+        {"f_name", {"load_company", "new_company"}, "company_preset", "Süd"}};
+    for (const auto& [field, buttons, list, entry] : cases) {
+        type(field, "Neu");
+        for (const auto* button : buttons) {
+            press(button, {{"message_cancel"}});
+            EXPECT_TRUE(was_told("die nicht gespeichert sind"));
+            EXPECT_EQ(text(field), "Neu") << button;
+        }
+        answers_ = {{"message_cancel"}, {"message_ok"}};
+        QObject choosing;
+        wait_for_dialog(&choosing);
+        choose(list, entry);
+        EXPECT_EQ(text(field), "Neu");
+        EXPECT_NE(text(list), entry);
+        choose(list, entry);
+        EXPECT_NE(text(field), "Neu");
+    }
+    EXPECT_TRUE(leaves_unasked()) << "they were given up";
 }
 
 TEST_F(MasterData, LoadsTheStartProfile)

@@ -1,5 +1,7 @@
 #include "ui/einvoice/cards/party_cards.h"
 
+#include "sales/form/form_export.h"
+#include "sales/form/present_parties.h"
 #include "ui/contracts/party_access.h"
 #include "ui/einvoice/cards/section_help.h"
 #include "ui/widgets/dialogs/contact_picker.h"
@@ -8,36 +10,26 @@
 #include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
-#include <QComboBox>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QSignalBlocker>
 
 namespace orvedo::ui {
 
 namespace {
 
-QComboBox* make_name_list()
+// Who is entered here has the name that is typed. One who was chosen keeps his own: all that stands below it
+// is his.
+void take_name(const std::string& typed, const std::string& chosen, std::string& name, std::string& unknown)
 {
-    auto* list = new QComboBox;
-    list->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-    make_searchable(list);
-    return list;
-}
-
-// The list changes, the shown name does not.
-void fill_names(QComboBox* list, const std::vector<parties::PartyEntry>& entries)
-{
-    const QSignalBlocker blocker(list);
-    const auto shown = list->currentText();
-    fill_parties(list, entries);
-    select_entry(list, shown);
+    unknown = chosen.empty() ? std::string() : typed;
+    if (chosen.empty() && !typed.empty())
+        name = typed;
 }
 
 }
 
 SellerCard::SellerCard(const FormSection& section)
-    : Card("2. Verkäufer"), section_(section), name_(make_name_list())
+    : Card("2. Verkäufer"), section_(section), name_(new PartyBox(PartyBox::Shows::name))
 {
     head()->addWidget(make_section_help("Verkäufer",
         {"Name (BT-27)", "USt-ID (BT-31)", "E-Mail (BT-43)", "Elektronische Adresse / Leitweg-ID (BT-34)",
@@ -47,7 +39,6 @@ SellerCard::SellerCard(const FormSection& section)
     auto& record = section_.record;
     auto& company = record.parties.company;
     auto* column = new FormColumn;
-    fields.binding().bind(name_, company.name);
     fields.add(column, {"supplier_name", "Name (BT-27) *", "BT-27"}, name_);
     fields.add_text(column, {"supplier_vatId", "USt-ID (BT-31) *", "BT-31", "DE123456789"}, company.vat_id);
     fields.add_text(column, {"supplier_email", "E-Mail (BT-43) *", "BT-43", "rechnung@firma.example", true},
@@ -72,20 +63,39 @@ SellerCard::SellerCard(const FormSection& section)
         column, {"supplier_countryCode", "Land (BT-40) *", "BT-40"}, country_list(), company.country_code);
     body()->addWidget(column);
     body()->addStretch();
-    connect(name_, &QComboBox::activated, this, guarded("einvoice.seller", [this] {
-        if (auto* parties = section_.app.neighbour<PartyAccess>())
-            parties->select_company(chosen_party(name_));
-    }));
+    connect(name_, &PartyBox::party_chosen, this,
+        guarded("einvoice.seller", [this](const parties::PartyKey& company) {
+            if (auto* parties = section_.app.neighbour<PartyAccess>())
+                parties->select_company(company);
+            show_name();
+        }));
+    connect(
+        name_, &PartyBox::unknown_typed, this, guarded("einvoice.seller_name", [this](const QString& typed) {
+            auto& parties = section_.record.parties;
+            take_name(from_qt(typed), parties.filled_company.database.name, parties.company.name,
+                section_.record.form.unknown_company);
+            section_.changed();
+            show_name();
+        }));
 }
 
 void SellerCard::refresh_names()
 {
     const auto* parties = section_.app.neighbour<PartyAccess>();
-    fill_names(name_, parties ? parties->companies() : std::vector<parties::PartyEntry>());
+    fill_parties(name_, parties ? parties->companies() : std::vector<parties::PartyEntry>());
+    show_name();
+}
+
+void SellerCard::show_name()
+{
+    const auto& form = section_.record.form;
+    const auto& parties = section_.record.parties;
+    name_->show_chosen({company_key(parties), to_qt(parties.company.name), to_qt(form.unknown_company),
+        to_qt(unknown_company(form, parties))});
 }
 
 BuyerCard::BuyerCard(const FormSection& section)
-    : Card("3. Käufer"), section_(section), name_(make_name_list()),
+    : Card("3. Käufer"), section_(section), name_(new PartyBox(PartyBox::Shows::name)),
       picker_(make_button("customer_picker", "Picker…"))
 {
     head()->addWidget(picker_);
@@ -97,7 +107,6 @@ BuyerCard::BuyerCard(const FormSection& section)
     auto& record = section_.record;
     auto& buyer = record.parties.buyer;
     auto* column = new FormColumn;
-    fields.binding().bind(name_, buyer.name);
     fields.add(column, {"customer_name", "Name (BT-44) *", "BT-44"}, name_);
     fields.add_text(column, {"customer_street", "Straße/Hausnummer (BT-50) *", "BT-50"}, record.buyer_street);
     fields.add_text(column, {"customer_zip", "PLZ (BT-53) *", "BT-53"}, buyer.postcode);
@@ -118,15 +127,32 @@ BuyerCard::BuyerCard(const FormSection& section)
         column, {"customer_countryCode", "Land (BT-55) *", "BT-55"}, country_list(), buyer.country_code);
     body()->addWidget(column);
     body()->addStretch();
-    connect(name_, &QComboBox::activated, this,
-        guarded("einvoice.buyer", [this] { choose(chosen_party(name_)); }));
+    connect(name_, &PartyBox::party_chosen, this,
+        guarded("einvoice.buyer", [this](const parties::PartyKey& customer) { choose(customer); }));
+    connect(
+        name_, &PartyBox::unknown_typed, this, guarded("einvoice.buyer_name", [this](const QString& typed) {
+            auto& parties = section_.record.parties;
+            take_name(from_qt(typed), parties.filled_buyer.database.name, parties.buyer.name,
+                section_.record.form.unknown_customer);
+            section_.changed();
+            show_name();
+        }));
     connect(picker_, &QPushButton::clicked, this, guarded("einvoice.picker", [this] { pick(); }));
 }
 
 void BuyerCard::refresh_names()
 {
     const auto* parties = section_.app.neighbour<PartyAccess>();
-    fill_names(name_, parties ? parties->customers() : std::vector<parties::PartyEntry>());
+    fill_parties(name_, parties ? parties->customers() : std::vector<parties::PartyEntry>());
+    show_name();
+}
+
+void BuyerCard::show_name()
+{
+    const auto& form = section_.record.form;
+    const auto& parties = section_.record.parties;
+    name_->show_chosen({customer_key(parties), to_qt(parties.buyer.name), to_qt(form.unknown_customer),
+        to_qt(unknown_customer(form, parties))});
 }
 
 void BuyerCard::set_editable(bool editable, bool lacks_vat_id)
@@ -140,6 +166,7 @@ void BuyerCard::choose(const parties::PartyKey& customer)
 {
     if (auto* parties = section_.app.neighbour<PartyAccess>(); parties && !customer.empty())
         parties->select_customer(customer);
+    show_name();
 }
 
 void BuyerCard::pick()

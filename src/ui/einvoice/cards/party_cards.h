@@ -5,15 +5,18 @@
 
 namespace orvedo::ui {
 
+class PartyBox;
+
 // Section 2: the seller. Another company is chosen by its name, as in "Stammdaten".
 class SellerCard final : public Card {
 public:
     explicit SellerCard(const FormSection& section);
     void refresh_names();
+    void show_name();
 
 private:
     FormSection section_;
-    QComboBox* name_;
+    PartyBox* name_;
 };
 
 // Section 3: the buyer.
@@ -21,6 +24,7 @@ class BuyerCard final : public Card {
 public:
     explicit BuyerCard(const FormSection& section);
     void refresh_names();
+    void show_name();
     // Only the VAT id of a final invoice can be entered, and only while its paper names none.
     void set_editable(bool editable, bool lacks_vat_id);
 
@@ -29,7 +33,7 @@ private:
     void pick();
 
     FormSection section_;
-    QComboBox* name_;
+    PartyBox* name_;
     QPushButton* picker_;
     QLineEdit* vat_id_;
 };

@@ -1,7 +1,9 @@
 #include "ui/shell/start/restore_database.h"
 
 #include "database/upkeep/admin.h"
-#include "ui/widgets/dialogs/newer_copies.h"
+#include "sales/store/document_copies.h"
+#include "sales/store/lost_database.h"
+#include "ui/shell/start/newer_copies.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
@@ -17,6 +19,11 @@ database::DbAdminResult restore(QWidget* parent, const std::filesystem::path& so
         run_with_progress(parent, "Datenbank wird wiederhergestellt …", [&] {
             const auto lock = readers ? std::unique_lock(*readers) : std::unique_lock<std::mutex>();
             result = database::restore_db(source, damaged);
+            if (!result.ok)
+                return;
+            sales::release_copies();
+            sales::copy_offers_of(
+                result.backup_path, result.restart_required ? result.staged_path : result.restored_to);
         });
     };
     run(database::DamagedCopy::refuse);

@@ -1,8 +1,11 @@
 #include "ui/widgets/dialogs/party_box.h"
 
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 
-#include <QComboBox>
+#include <QCompleter>
 #include <QLineEdit>
 #include <QStandardItemModel>
 
@@ -54,8 +57,10 @@ void fill_parties(
 void show_party(QComboBox* list, const PartyKey& party, const QString& label)
 {
     int found = parties::find_party(list->count(), party, [list](int index) { return key_at(list, index); });
+    if (found >= 0 && !label.isEmpty() && key_at(list, found).name != party.name)
+        found = -1;
     if (found < 0 && !label.isEmpty()) {
-        add_entries(list, {make_entry(label, party)});
+        add_entries(list, {make_entry(party.name.empty() ? label : to_qt(party.name), party)});
         found = list->count() - 1;
     }
     list->setCurrentIndex(found);
@@ -77,6 +82,60 @@ PartyKey chosen_party(const QComboBox* list)
     if (index < 0 || list->itemText(index) != list->currentText())
         index = list->findText(text, Qt::MatchFixedString);
     return index < 0 ? PartyKey{.name = from_qt(text)} : key_at(list, index);
+}
+
+PartyBox::PartyBox(Shows shows, QWidget* parent) : QComboBox(parent), shows_(shows)
+{
+    setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
+    make_searchable(this);
+    connect(this, &QComboBox::activated, this, guarded("party.entry", [this] { choose(); }));
+    connect(lineEdit(), &QLineEdit::editingFinished, this, guarded("party.typed", [this] { take_typed(); }));
+}
+
+void PartyBox::show_chosen(const Shown& shown)
+{
+    if (lineEdit()->hasFocus() && lineEdit()->isModified())
+        return;
+    const bool is_unknown = !shown.unknown_name.isEmpty();
+    if (is_unknown)
+        setEditText(shown.unknown_name);
+    else if (shows_ == Shows::entry)
+        show_party(this, shown.party, shown.name);
+    else
+        select_entry(this, shown.name);
+    set_invalid(this, is_unknown);
+    setToolTip(is_unknown ? shown.why_unknown : shown.name);
+    party_ = shown.party;
+    text_ = currentText();
+}
+
+// Questions may follow, for which the field is left once more.
+void PartyBox::choose()
+{
+    lineEdit()->setModified(false);
+    party_ = chosen_party(this);
+    text_ = currentText();
+    emit party_chosen(party_);
+}
+
+void PartyBox::take_typed()
+{
+    const auto typed = currentText().trimmed();
+    lineEdit()->setModified(false);
+    if (typed == text_ && !is_invalid(this)) // an unknown one may be stored by now
+        return;
+    int index = findText(typed, Qt::MatchFixedString);
+    if (index < 0 && !typed.isEmpty()) {
+        completer()->setCompletionPrefix(typed);
+        if (completer()->completionCount() == 1)
+            index = findText(completer()->currentCompletion());
+    }
+    if (index >= 0)
+        setCurrentIndex(index);
+    if (index >= 0 && !means_the_same(chosen_party(this), party_))
+        choose();
+    else
+        emit unknown_typed(index < 0 ? typed : QString());
 }
 
 }

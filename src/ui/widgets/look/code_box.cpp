@@ -5,6 +5,7 @@
 #include "ui/widgets/look/slots.h"
 
 #include <QCompleter>
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QSignalBlocker>
@@ -128,6 +129,7 @@ void CodeBox::take(const std::string& code)
 {
     const bool is_new = code != code_;
     code_ = code;
+    refused_.reset();
     show_entry();
     if (is_new)
         emit code_chosen();
@@ -173,19 +175,43 @@ bool CodeBox::settle()
         return true;
     }
     show_entry();
-    say_refused(typed);
+    refused_ = typed;
+    QTimer::singleShot(0, this, [this] { show_refusal(); });
     return false;
 }
 
-// Once the next field has the focus: a tip shown before would vanish with its arrival.
-void CodeBox::say_refused(const QString& typed)
+QString CodeBox::refusal() const
 {
-    const auto reason = typed.isEmpty() ? QString("Hier ist ein Eintrag nötig.")
-                                        : QString("„%1“ steht nicht in der Liste.").arg(typed);
-    const auto stays = code_.empty() ? QString() : QString(" Es bleibt bei „%1“.").arg(currentText());
-    QTimer::singleShot(0, this, [this, text = (reason + stays).toHtmlEscaped()] {
-        QToolTip::showText(mapToGlobal(QPoint(0, height())), text, this);
-    });
+    if (!refused_)
+        return {};
+    const auto reason = refused_->isEmpty() ? QString("Hier ist ein Eintrag nötig.")
+                                            : QString("„%1“ steht nicht in der Liste.").arg(*refused_);
+    return code_.empty() ? reason : reason + QString(" Es bleibt bei „%1“.").arg(currentText());
+}
+
+// Once the next field has the focus and the mouse is up: a tip shown before would vanish at once.
+void CodeBox::show_refusal()
+{
+    if (QGuiApplication::mouseButtons() != Qt::NoButton)
+        QTimer::singleShot(50, this, [this] { show_refusal(); });
+    else if (refused_)
+        QToolTip::showText(mapToGlobal(QPoint(0, height())), refusal().toHtmlEscaped(), this);
+}
+
+QString CodeBox::take_refusal()
+{
+    const auto text = refusal();
+    refused_.reset();
+    return text.isEmpty() || accessibleName().isEmpty() ? text : accessibleName() + ": " + text;
+}
+
+QStringList take_refusals(const QWidget& form)
+{
+    QStringList refusals;
+    for (auto* box : form.findChildren<CodeBox*>())
+        refusals << box->take_refusal();
+    refusals.removeAll(QString());
+    return refusals;
 }
 
 }

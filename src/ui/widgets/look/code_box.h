@@ -28,6 +28,9 @@ public:
     bool is_listed() const { return code_.empty() || list_.code_of(code_).has_value(); }
     // Before the dialog around it closes. False when the list lacks what was typed: another word may follow.
     bool confirm();
+    // Once: what it has refused since. The hint beside it goes with the next click, and may not have been
+    // read.
+    QString take_refusal();
 
 signals:
     // By the user.
@@ -45,7 +48,8 @@ private:
     void entry_chosen(int index);
     void take(const std::string& code);
     bool settle();
-    void say_refused(const QString& typed);
+    QString refusal() const;
+    void show_refusal();
 
     CodeList list_;
     Shows shows_;
@@ -53,6 +57,10 @@ private:
     bool all_ = false;
     bool has_switch_ = false;
     bool is_clicked_into_ = false;
+    std::optional<QString> refused_; // until somebody was told
 };
+
+// Of all fields of a form, to be told before anything is made of it.
+QStringList take_refusals(const QWidget& form);
 
 }
