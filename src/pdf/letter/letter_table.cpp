@@ -2,6 +2,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/context_lines.h"
 #include "pdf/letter/letter_parts.h"
+#include "pdf/letter/payment_context.h"
 #include "sales/document/tax_hints.h"
 #include "sales/form/adjustments.h"
 #include "sales/worth/settlement.h"
@@ -301,14 +302,18 @@ void add_prepayments(Totals& totals, const LetterSource& source)
         const auto date = language.date(row.date);
         auto note = text_or(row.invoice_reference, row.reference);
         if (!is_small_business(source) && !row.paid.net.is_zero()) // else nothing but the sum is known
-            note = fmt::format("{}: {} {}, {} {}", text_or(note, source.t("PREPAYMENT")), source.t("NET"),
-                language.amount(row.paid.net), source.t("VAT"), language.amount(row.paid.tax));
+            note
+                = fmt::format("{}: {}", text_or(note, source.t("PREPAYMENT")), named_vat(row.paid, language));
         totals.add(date.empty() ? source.t("PREPAYMENT")
                                 : fmt::format("{} {} {}", source.t("PREPAYMENT"), source.t("DATED"), date),
             row.paid.gross * sign, note);
     }
-    if (settlement.prepayments.empty() && due != total)
-        totals.add(source.t("ALREADY_PAID"), due - total);
+    const auto& credited = settlement.before.credited;
+    const auto paid = settlement.prepayments.empty() ? total - due - credited : settlement.before.paid;
+    if (!paid.is_zero())
+        totals.add(source.t("ALREADY_PAID"), -paid);
+    if (!credited.is_zero())
+        totals.add(source.t("ALREADY_CREDITED"), -credited);
     if (source.cancels())
         totals.add_strong("SUM_BALANCE", due);
     else if (!settlement.prepayments.empty() || due != total)

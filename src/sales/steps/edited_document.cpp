@@ -71,6 +71,7 @@ void EditedDocument::set_saved(const SnapshotSaveReceipt& receipt, const SalesRe
     form_.last_saved_doc_number = trimmed(form_.doc_number);
     form_.doc_thread_id = receipt.thread_id;
     form_.status = receipt.status;
+    form_.settled_before = receipt.settled_before;
     state_ = {.active = true};
     former_parties_ = {};
     former_type_.reset();

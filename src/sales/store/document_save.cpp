@@ -25,6 +25,7 @@
 #include "sales/store/document_copies.h"
 #include "sales/store/document_table.h"
 #include "sales/store/preceding_invoice.h"
+#include "sales/worth/settlement.h"
 #include "shared_db/writer_lock.h"
 
 #include <fmt/format.h>
@@ -181,6 +182,7 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     receipt.thread_id = text_at(snapshot, "doc.thread_id");
     receipt.doc_type = identity.doc_type;
     receipt.status = identity.status;
+    receipt.settled_before = object_at(snapshot, SettledBefore::PATH);
     receipt.saved_to = in_database ? "DB" : "JSON";
     if (const auto pdf = resolve_pdf_path(identity.doc_type, identity.doc_id))
         receipt.pdf_path = from_path(*pdf);

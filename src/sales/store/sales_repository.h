@@ -81,6 +81,7 @@ struct SnapshotSaveReceipt {
     std::string status;
     std::string saved_to; // "DB", or "JSON" while the database cannot be used
     std::string pdf_path;
+    Json settled_before; // a record, see SettledBefore
     // Set when a team checkout has stored the document but could not enter it in its journal.
     std::string journal_error;
 };

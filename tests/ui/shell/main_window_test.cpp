@@ -29,6 +29,8 @@
 #include <QTabBar>
 #include <QTimer>
 #include <QVBoxLayout>
+#include <cstdlib>
+#include <ctime>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -63,16 +65,19 @@ public:
 
 class FakeWorkflow final : public QWidget,
                            public NavigationTarget,
+                           public ActivationConsumer,
                            public RuntimeRepoConsumer,
                            public StartupConsumer {
 public:
     using QWidget::QWidget;
 
+    void on_tab_activated() override { ++activations; }
     void apply_navigation_payload(const NavigationPayload& applied) override { payload = applied; }
     void on_runtime_repo_rebind() override { ++rebinds; }
     void on_started() override { has_started = true; }
 
     NavigationPayload payload;
+    int activations = 0;
     int rebinds = 0;
     bool has_started = false;
 };
@@ -170,6 +175,25 @@ TEST_F(MainWindow, WritesAgainAsSoonAsTheDatabaseCanBeWritten)
         [](RuntimeMode& mode) { mode.local_db_read_only = "Kein Platz"; }); // at the start
     EXPECT_FALSE(window_->may_write());
     EXPECT_TRUE(window_->ensure_shared_db_write_allowed("Speichern", nullptr));
+}
+
+TEST_F(MainWindow, LeftOpenOverMidnightTheTabOnDisplayIsReadAnew)
+{
+    const auto set_zone = [](const char* zone) {
+        ::setenv("TZ", zone, 1);
+        ::tzset();
+    };
+    set_zone("EAST-14");
+    open();
+    window_->select_tab("Workflow");
+    const auto& tab = dynamic_cast<FakeWorkflow&>(*window_->tab_widget("Workflow"));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return tab.activations == 1; }));
+    window_->findChild<QTimer*>("minutes")->start(1);
+    QTest::qWait(50);
+    EXPECT_EQ(tab.activations, 1) << "the day lasts";
+    set_zone("WEST+12"); // more than a day away
+    EXPECT_TRUE(QTest::qWaitFor([&] { return tab.activations == 2; }));
+    set_zone("");
 }
 
 TEST_F(MainWindow, SurvivesATabThatCannotBeBuilt)
