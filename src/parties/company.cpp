@@ -20,7 +20,7 @@ constexpr TextField<Company> OTHER_FIELDS[] = {
     {"bank", &Company::bank},
 };
 
-std::span<const TextField<Company>> company_fields()
+std::span<const TextField<Company>> all_fields()
 {
     static const auto fields = [] {
         std::vector<TextField<Company>> all(std::begin(OTHER_FIELDS), std::end(OTHER_FIELDS));
@@ -35,7 +35,7 @@ std::span<const TextField<Company>> company_fields()
 
 std::span<const TextField<Company>> company_columns()
 {
-    return company_fields().subspan(NO_COLUMNS);
+    return all_fields().subspan(NO_COLUMNS);
 }
 
 Company company_from_json(const Json& record)
@@ -46,14 +46,14 @@ Company company_from_json(const Json& record)
     set_path_if_empty(fields, "zip", get(record, "postcode"));
     fields.erase("commercial_register");
     fields.erase("small_business");
-    auto company = record_from_json(fields, company_fields());
+    auto company = record_from_json(fields, all_fields());
     company.small_business = flag_at(record, "small_business");
     return company;
 }
 
 Json to_json(const Company& company)
 {
-    auto json = record_to_json(company, company_fields());
+    auto json = record_to_json(company, all_fields());
     json["small_business"] = company.small_business;
     return json;
 }

@@ -95,7 +95,7 @@ inline constexpr CompanyField COMPANY_FIELDS[] = {
     {&Company::logo_path, "Logo", "logo_path"},
 };
 
-// Those of the profile table, the texts that no form shows among them.
+// Every text that the profile table holds, also those that no form shows.
 std::span<const TextField<Company>> company_columns();
 
 Company company_from_json(const Json& record);

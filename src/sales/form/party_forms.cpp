@@ -111,7 +111,7 @@ Company company_from_snapshot(const Json& seller)
 {
     auto company = read_party<Company>(seller, parties::COMPANY_FIELDS);
     company.small_business = stored_flag(get(seller, "small_business"));
-    company.logo_path.clear();
+    company.logo_path.clear(); // the document's, not the profile's
     return company;
 }
 
