@@ -127,6 +127,7 @@ TEST_F(Connection, ReadsOnAFullDisk)
         }
         test::fill_disk(disk);
         EXPECT_EQ(owner_of(disk / "closed.db"), "Anna");
+        const auto another = open_connection(disk / "crashed.db", Access::read);
         EXPECT_EQ(owner_of(disk / "crashed.db"), "Berta") << "stands in the log only";
     });
 }

@@ -228,12 +228,14 @@ std::string payment_terms(const Json& document, const std::string& due_date)
     return way == sales::PaymentWay::transfer ? std::string() : sentence("PAYMENT_OTHER");
 }
 
-// The letter names the VAT in each down payment. Without it the seller owes that VAT a second time. An
-// imported note may say it already.
+// The letter names the VAT in each down payment. Without it the seller owes that VAT a second time; a small
+// business would owe what it names. An imported note may say it already.
 std::string note_of(const Json& document)
 {
     const auto& letter = letter_language(document);
     const auto typed = trimmed_at(document, "invoice.einvoice_note");
+    if (sales::is_free_of_vat(document))
+        return typed;
     auto note = typed;
     for (const auto& row : sales::settle(document).prepayments) {
         auto line = letter.t("PREPAYMENT");

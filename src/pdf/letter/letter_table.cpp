@@ -279,12 +279,6 @@ void add_document_adjustments(Totals& totals, const LetterSource& source)
     add(charges, "CHARGE", 1);
 }
 
-bool is_small_business(const LetterSource& source)
-{
-    return sales::is_small_business(source.document)
-        && decimal_at(source.document, "amounts.tax_total").is_zero();
-}
-
 void add_prepayments(Totals& totals, const LetterSource& source)
 {
     const auto& language = source.language;
@@ -301,7 +295,8 @@ void add_prepayments(Totals& totals, const LetterSource& source)
     for (const auto& row : settlement.prepayments) {
         const auto date = language.date(row.date);
         auto note = text_or(row.invoice_reference, row.reference);
-        if (!is_small_business(source) && !row.paid.net.is_zero()) // else nothing but the sum is known
+        const bool is_only_sum = sales::is_free_of_vat(source.document) || row.paid.net.is_zero();
+        if (!is_only_sum)
             note
                 = fmt::format("{}: {}", text_or(note, source.t("PREPAYMENT")), named_vat(row.paid, language));
         totals.add(date.empty() ? source.t("PREPAYMENT")
@@ -394,11 +389,11 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
     for (const auto& line : list_at(document, "lines"))
         if (decimal_at(line, "tax_rate").is_zero())
             add(own_reason(line));
-    if (is_small_business(source) && small_business.empty() && !all_say_why(document, "E"))
+    if (sales::is_free_of_vat(document) && small_business.empty() && !all_say_why(document, "E"))
         add(source.t("HINT_SMALL_BUSINESS"));
     // What was typed for the whole invoice explains all of its category.
     const auto is_explained = [&](std::string_view category) {
-        if (category == "E" && (is_small_business(source) || !small_business.empty()))
+        if (category == "E" && (sales::is_free_of_vat(document) || !small_business.empty()))
             return true;
         return sales::recipient_owes_tax(category) ? !reverse_charge.empty()
                                                    : !exported.empty() && (category == "G" || !names_exports);
@@ -432,7 +427,7 @@ void add_letter_table(Json& letter, const LetterSource& source)
 
     Totals totals(source);
     add_document_adjustments(totals, source);
-    if (!is_small_business(source)) {
+    if (!sales::is_free_of_vat(document)) {
         totals.add(source.t("SUM_NET"), source.amount(document, "amounts.tax_exclusive"));
         for (const auto& group : groups)
             totals.add(fmt::format("{} {} {}", source.language.percent(group.rate), source.t("VAT_ON"),

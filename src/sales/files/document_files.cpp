@@ -78,9 +78,9 @@ std::filesystem::path DocumentFiles::file(const std::string& doc_type, const std
     const auto safe = sanitize_doc_id(doc_id);
     const auto usual = folder(doc_type) / to_path(safe + ".json");
     const auto own = folder(doc_type) / to_path(safe + "~" + short_hash(doc_id) + ".json");
-    if (std::filesystem::exists(own))
+    if (is_file(own))
         return own;
-    if (!std::filesystem::exists(usual))
+    if (!is_file(usual))
         return usual;
     const auto holder = primary_id_in(usual);
     return holder.empty() || holder == doc_id ? usual : own;

@@ -85,7 +85,7 @@ EditedDocument::NamedInvoice EditedDocument::named_invoice() const
     return {trimmed(form_.invoice_preceding_number), form_.invoice_variant};
 }
 
-bool EditedDocument::follow_named_invoice(const SalesRepository& repository, const CompanyForm& company)
+bool EditedDocument::follow_named_invoice(const SalesRepository& repository, const parties::Company& company)
 {
     const auto now = named_invoice();
     if (now == named_invoice_)
@@ -171,6 +171,7 @@ void EditedDocument::change_type_back(const PartyForms& parties)
     if (was_issued) // it takes nothing that was typed since: this one stays a draft
         return;
     named_invoice_ = named_invoice();
+    form_.settled_before = former.settled_before;
     for (const auto member :
         {&EditorForm::current_doc_id, &EditorForm::last_saved_snapshot_id, &EditorForm::last_saved_doc_number,
             &EditorForm::doc_number, &EditorForm::proposed_number, &EditorForm::status})

@@ -61,6 +61,13 @@ bool is_draft(const std::string& status)
     return normalize_status(status) == DocumentStatus::DRAFT;
 }
 
+// As offers may. Their copy can be older than that.
+bool has_become_draft_again(const std::string& type, const Json& stored, const Json& copy)
+{
+    constexpr const char* TIME = "meta.status_updated_at";
+    return type != DocumentType::INVOICE && text_at(stored, TIME) > text_at(copy, TIME);
+}
+
 // Not the database to which the copies belong: its file was deleted, or replaced by an older one.
 bool is_another(SQLite::Database& db, const DocumentFiles& files, const Json& mark, const Json& last)
 {
@@ -82,8 +89,8 @@ void settle_copy(
     const auto stored = read_document(db, type, id);
     const bool has_copy = type == DocumentType::INVOICE || files.exists(type, id);
     if (!stored || stored->snapshot.is_null() || !has_copy || files.read(type, id) == stored->snapshot
-        || (type == DocumentType::INVOICE && find_issued_copy(db, files, type, id)))
-        return; // an offer may have become a draft again
+        || find_issued_copy(db, files, type, id))
+        return;
     files.write(type, id, stored->snapshot);
     LOG.info("Copy of {} written anew", short_document_id(id));
 }
@@ -102,7 +109,8 @@ std::optional<Json> find_issued_copy(
         return std::nullopt;
     const auto stored = read_document(db, type, snapshot_primary_id(*copy));
     const bool is_known = stored
-        && !is_draft(stored->snapshot.is_null() ? stored->status : document_status(stored->snapshot));
+        && (!is_draft(stored->snapshot.is_null() ? stored->status : document_status(stored->snapshot))
+            || has_become_draft_again(type, stored->snapshot, *copy));
     return is_known ? std::nullopt : std::move(copy);
 }
 
@@ -153,18 +161,22 @@ void bind_to_copies(const SalesRepository& repository)
     write_json_file(mark_file(), last_change(db));
 }
 
-void release_copies()
+void release_copies(const ReleasedCopies& state)
 {
     try {
-        write_json_file(mark_file(), {{"released", true}}); // no change of any database
+        write_json_file(mark_file(), // no change of any database
+            {{"released", true}, {"last_day", state.last_day}, {"with_offers", state.with_offers}});
     } catch (const std::exception& error) {
         LOG.warning("Copies still belong to the former database: {}", error.what());
     }
 }
 
-bool are_copies_released()
+std::optional<ReleasedCopies> find_released_copies()
 {
-    return flag_at(read_json_file(mark_file()).value, "released");
+    const auto mark = read_json_file(mark_file()).value;
+    if (!flag_at(mark, "released"))
+        return std::nullopt;
+    return ReleasedCopies{text_at(mark, "last_day"), flag_at(mark, "with_offers")};
 }
 
 }

@@ -33,8 +33,13 @@ void take_back_copy(const std::filesystem::path& database, const std::string& ty
 bool belongs_to_copies(const SalesRepository& repository);
 // From now on it is, whatever the copies say.
 void bind_to_copies(const SalesRepository& repository);
-// A backup takes the database's place: each start asks what counts until the user has decided it.
-void release_copies();
-bool are_copies_released();
+
+// Another database takes the place of theirs: each start asks what counts until the user has decided it.
+struct ReleasedCopies {
+    std::string last_day; // "30.12.2025", as far as that database goes; empty when it began anew
+    bool with_offers = false; // those of later days have copies, too
+};
+void release_copies(const ReleasedCopies& state);
+std::optional<ReleasedCopies> find_released_copies();
 
 }

@@ -107,7 +107,7 @@ bool SalesRepository::document_exists(const std::string& doc_type, const std::st
     const auto type = normalize_doc_type(doc_type);
     if (!stored_id(type, doc_id).empty())
         return true;
-    if (doc_id.empty() || !use_db_)
+    if (doc_id.empty() || !use_db_ || !files_.can_stand_in())
         return false;
     auto db = connect(database::Access::read);
     return find_issued_copy(db, files_, type, doc_id).has_value();
@@ -117,7 +117,7 @@ std::optional<Json> SalesRepository::find_number_holder(
     const std::string& doc_type, const std::string& number) const
 {
     const auto type = normalize_doc_type(doc_type);
-    if (use_db_) {
+    if (use_db_ && files_.can_stand_in()) {
         auto db = connect(database::Access::read);
         if (auto issued = find_issued_copy(db, files_, type, number))
             return issued;
@@ -143,10 +143,13 @@ std::optional<std::string> SalesRepository::first_free_number(
     std::optional<SQLite::Database> db;
     if (use_db_)
         db.emplace(connect(database::Access::read));
+    // Until the user has decided what becomes of them, drafts keep their copies, too.
+    const bool all_copies_count = !db || (files_.can_stand_in() && find_released_copies());
     const auto is_free = [&](const std::string& number) {
-        return db
-            ? find_document_id(*db, type, number).empty() && !find_issued_copy(*db, files_, type, number)
-            : !files_.exists(type, number);
+        if (all_copies_count && files_.exists(type, number))
+            return false;
+        return !db
+            || (find_document_id(*db, type, number).empty() && !find_issued_copy(*db, files_, type, number));
     };
     for (int attempt = 0; attempt < 50; ++attempt) {
         auto number = next_number();

@@ -87,6 +87,9 @@ TEST(DocumentMapping, NamesTheTaxInEachDownPayment)
     EXPECT_EQ(map_document(test::snapshot_of(form, test::two_parties())).note, note);
 
     form.einvoice_note.clear();
+    auto small_business = test::two_parties();
+    small_business.company.small_business = true;
+    EXPECT_EQ(map_document(test::snapshot_of(form, small_business)).note, "") << "it would owe the VAT";
     for (auto& row : form.prepay_rows)
         row.tax_rate = "0";
     EXPECT_EQ(map_document(test::snapshot_of(form, test::two_parties())).note, "") << "no VAT, no duty";

@@ -150,6 +150,7 @@ TEST_F(EditedDocumentTest, ACorrectionThatBecomesAConfirmationHasItsOwnDay)
     form.invoice_variant = "CORRECTION_INVOICE";
     form.invoice_preceding_number = "RE-1";
     document_.follow_named_invoice(*repository_, {});
+    form.settled_before = {{"paid", 50.0}}; // a save knows
     const auto correction = form;
     ASSERT_EQ(correction.service_date, "2026-01-05");
     ASSERT_EQ(correction.prepay_rows.size(), 1U);

@@ -50,6 +50,16 @@ TEST_F(DocumentSave, SucceedsWhenTheFolderOfOlderPdfsCannotBeRead)
     EXPECT_NO_THROW(repository_.save_document_snapshot(snapshot));
 }
 
+TEST_F(DocumentSave, SucceedsWhenTheFormerCopyCannotBeRead)
+{
+    const auto copy = DocumentFiles(repository_.db_path()).folder("INVOICE") / "RE-1.json";
+    std::filesystem::create_directories(copy.parent_path());
+    std::filesystem::create_symlink(copy, copy);
+    EXPECT_FALSE(repository_.document_exists("INVOICE", "RE-1"));
+    auto snapshot = invoice("RE-1");
+    EXPECT_NO_THROW(repository_.save_document_snapshot(snapshot, {"INVOICE", ""}));
+}
+
 TEST_F(DocumentSave, RefusesADocumentWithoutNumber)
 {
     for (Json snapshot : {Json::object(), Json(), invoice(""), invoice("..")})

@@ -113,24 +113,25 @@ bool offer_newer_copies(QWidget* window, sales::SalesRepository& repository)
 {
     if (!sales::may_have_newer_copies(repository))
         return false;
-    const bool is_restored = sales::are_copies_released();
-    const auto day = sales::day_of_last_change(repository.db_path()); // before anything is taken over
+    const auto known = sales::find_released_copies();
+    const auto released = known.value_or( // before anything is taken over
+        sales::ReleasedCopies{sales::day_of_last_change(repository.db_path())});
     const auto copies = read_newer_copies(window, repository);
     if (copies.empty())
         sales::bind_to_copies(repository);
     else
-        sales::release_copies();
-    if (copies.empty() && !is_restored)
+        sales::release_copies(released);
+    if (copies.empty() && !known)
         return false;
 
     auto text = copies.empty() ? std::string() : settle(window, repository, copies) + "\n\n";
     count_runs(repository, copies);
-    text += what_is_missing(day,
-        copies.empty()    ? "Dokumente, "
-            : is_restored ? ""
-                          : "Angebote, Auftragsbestätigungen, ");
-    if (copies.empty()) // the backup may come from another computer
-        text += "\n• Vergeben Sie keine Nummer noch einmal, die Kunden seitdem bekommen haben.";
+    text += what_is_missing(released.last_day,
+        copies.empty()             ? "Dokumente, "
+            : released.with_offers ? ""
+                                   : "Angebote, Auftragsbestätigungen, ");
+    if (copies.empty() || !released.with_offers) // the backup may come from another computer
+        text += "\n• Vergeben Sie keine Nummer noch einmal, die Kunden schon bekommen haben.";
     notify_warning("Bitte nachholen", to_qt(text), window);
     return !copies.empty();
 }

@@ -1,7 +1,6 @@
 #include "ui/shell/start/restore_database.h"
 
 #include "database/upkeep/admin.h"
-#include "sales/store/document_copies.h"
 #include "sales/store/lost_database.h"
 #include "ui/shell/start/newer_copies.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -21,8 +20,7 @@ database::DbAdminResult restore(QWidget* parent, const std::filesystem::path& so
             result = database::restore_db(source, damaged);
             if (!result.ok)
                 return;
-            sales::release_copies();
-            sales::copy_offers_of(
+            sales::release_copies_of(
                 result.backup_path, result.restart_required ? result.staged_path : result.restored_to);
         });
     };

@@ -2,8 +2,11 @@
 
 #include "database/upkeep/admin.h"
 #include "foundation/json_access.h"
+#include "foundation/paths.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/document_identity.h"
+#include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/related/series.h"
 #include "sales/rules/draft.h"
@@ -11,6 +14,7 @@
 #include "sales/store/document_copies.h"
 #include "sales/store/lost_database.h"
 #include "sales/store/sales_repository.h"
+#include "ui/shell/start/newer_copies.h"
 #include "ui/widgets/application.h"
 
 #include <QLabel>
@@ -158,7 +162,7 @@ TEST_P(RestoredHistory, LeavesWhatACustomerHasInHand)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, RestoredHistory, testing::Values(9, 19));
+INSTANTIATE_TEST_SUITE_P(, RestoredHistory, testing::Values(9, 19, 350));
 
 TEST_F(RestoredBackup, TellsWhatIsMissingAndBillsNoSeriesTwice)
 {
@@ -192,10 +196,69 @@ TEST_F(RestoredBackup, AsksAgainUntilTheUserHasDecided)
     const auto backup = database::create_backup().backup_path;
     draft("INVOICE", "RE-2");
     restore(backup, LATER);
+    int number = 1;
+    const auto free
+        = repository_->first_free_number("INVOICE", [&] { return fmt::format("RE-{}", ++number); });
+    EXPECT_EQ(free, "RE-3") << "the draft RE-2 would be gone before he is asked again";
     draft("INVOICE", "RE-3");
     const SalesRepository next_start;
     settle_copies(next_start);
     EXPECT_TRUE(may_have_newer_copies(next_start));
+}
+
+// The loss may be told days after the restore, when the database has gone on.
+TEST_F(RestoredBackup, NamesAllThatIsMissingSinceItsDayWheneverItIsTold)
+{
+    draft("OFFER", "AN-1");
+    {
+        SQLite::Database db(repository_->db_path().string(), SQLite::OPEN_READWRITE);
+        db.exec("UPDATE change_journal SET changed_at_utc = '2025-12-30T12:00:00Z'");
+    }
+    const auto backup = database::create_backup().backup_path;
+    draft("OFFER", "AN-2");
+    restore(backup, LATER);
+    draft("OFFER", "AN-3");
+    told_.clear();
+    offer_newer_copies(nullptr, *repository_);
+    EXPECT_THAT(told_, HasSubstr("Angebot AN-2"));
+    EXPECT_THAT(told_, HasSubstr("was seit dem 30.12.2025 dazukam: Zahlungen"));
+
+    const auto database = repository_->db_path();
+    repository_.reset();
+    std::filesystem::remove(database);
+    repository_ = std::make_shared<SalesRepository>(); // an empty one: the offers since the backup are lost
+    restore(backup, TAKE_OVER);
+    EXPECT_THAT(
+        told_, HasSubstr("was seit dem 30.12.2025 dazukam: Angebote, Auftragsbestätigungen, Zahlungen"));
+    EXPECT_THAT(told_, HasSubstr("Vergeben Sie keine Nummer noch einmal"));
+}
+
+TEST_F(RestoredBackup, OfAnotherCompanyKeepsItsOwnInvoices)
+{
+    draft("INVOICE", "RE-1");
+    issue("INVOICE", "RE-1");
+    const auto backup = database::create_backup().backup_path;
+    const auto database = repository_->db_path();
+    repository_.reset();
+    std::filesystem::remove(database);
+    std::filesystem::remove_all(get_sales_root());
+    repository_ = std::make_shared<SalesRepository>();
+    draft("INVOICE", "RE-1");
+    issue("INVOICE", "RE-1");
+    restore(backup, TAKE_OVER);
+    EXPECT_THAT(told_, HasSubstr("RE-1: In der Datenbank steht unter dieser Nummer eine andere Rechnung."));
+    EXPECT_EQ(text_at(*repository_->load_document("INVOICE", "RE-1"), "buyer.name"), "Kunde 1");
+}
+
+TEST_F(RestoredBackup, AnInvoiceWithTheNumberOfAnIssuedOfferLeavesItsCopy)
+{
+    draft("OFFER", "2027-1");
+    const auto backup = database::create_backup().backup_path;
+    issue("OFFER", "2027-1");
+    restore(backup, LEAVE);
+    draft("INVOICE", "2027-1");
+    settle_copies(*repository_);
+    EXPECT_TRUE(is_issued(document_status(*repository_->find_number_holder("OFFER", "2027-1"))));
 }
 
 }
