@@ -98,6 +98,8 @@ TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
     EXPECT_THAT(question(outdated), HasSubstr("richtig sind"));
     set_path(undated, "invoice.due_date", "");
     EXPECT_THAT(question(undated), HasSubstr("„Fällig am“ fehlt"));
+    set_path(undated, "invoice.due_date", "2001-01-31");
+    EXPECT_THAT(question(undated), HasSubstr("Fällig ist die Rechnung am 31.01.2001, also vor"));
     const auto cancellation = save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "re 1");
     EXPECT_THAT(question(cancellation), StartsWith("„Final“ lässt sich"));
     EXPECT_EQ(issue("ST-2"), "");
