@@ -101,6 +101,7 @@ public:
         add(fault_of_total(invoice_));
         add(taxed_beside_reverse_charge(invoice_));
         add(fault_of_account(invoice_));
+        add(fault_of_customer_account(invoice_));
         add(former_company_data(repository_, invoice_));
         add(number_of_another_type());
         const bool is_set_off = named_ && rows_[*named_].currency == own_.currency;

@@ -119,6 +119,15 @@ TEST_F(ChangeStatusTest, AsksBeforeMoneyIsSentToNoAccount)
     EXPECT_THAT(with_iban(""), HasSubstr("keine IBAN"));
     set_path(invoice, "payment.means_code", "10");
     EXPECT_THAT(question(invoice), StartsWith("„Final“ lässt sich")) << "cash";
+
+    for (const auto* path : {"payment.debit_iban", "buyer.bank_iban"})
+        set_path(invoice, path, "DE12 3456");
+    EXPECT_THAT(question(invoice), Not(HasSubstr("des Kunden"))) << "neither account is used";
+    set_path(invoice, "payment.means_code", "59");
+    EXPECT_THAT(question(invoice), HasSubstr("„DE12 3456“ des Kunden ist ungültig")) << "direct debit";
+    auto refund = save("GS-1", "DRAFT", "CREDIT_NOTE", "RE-1");
+    set_path(refund, "buyer.bank_iban", "DE12 3456");
+    EXPECT_THAT(question(refund), HasSubstr("„DE12 3456“ des Kunden ist ungültig"));
 }
 
 TEST_F(ChangeStatusTest, NamesWhatIsIssuedAndWhatHasChangedSince)
