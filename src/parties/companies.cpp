@@ -11,53 +11,6 @@ using namespace database;
 
 namespace {
 
-// The first ones are no columns of the profile table.
-constexpr size_t NO_COLUMNS = 3;
-constexpr TextField<Company> COMPANY_FIELDS[] = {
-    {"profile_name", &Company::profile_name},
-    {"company_profile_id", &Company::company_profile_id},
-    {"postcode", &Company::postcode},
-    {"name", &Company::name},
-    {"address", &Company::address},
-    {"street", &Company::street},
-    {"house_no", &Company::house_no},
-    {"zip", &Company::zip},
-    {"city", &Company::city},
-    {"country", &Company::country},
-    {"country_code", &Company::country_code},
-    {"address_addition", &Company::address_addition},
-    {"register", &Company::commercial_register},
-    {"legal_registration_id", &Company::legal_registration_id},
-    {"legal_form", &Company::legal_form},
-    {"hr_no", &Company::hr_no},
-    {"vat_id", &Company::vat_id},
-    {"tax_number", &Company::tax_number},
-    {"global_id", &Company::global_id},
-    {"global_id_scheme", &Company::global_id_scheme},
-    {"endpoint_id", &Company::endpoint_id},
-    {"endpoint_scheme", &Company::endpoint_scheme},
-    {"contact_email", &Company::contact_email},
-    {"contact_phone", &Company::contact_phone},
-    {"email", &Company::email},
-    {"phone", &Company::phone},
-    {"fax", &Company::fax},
-    {"website", &Company::website},
-    {"contact_person", &Company::contact_person},
-    {"department", &Company::department},
-    {"bank", &Company::bank},
-    {"bank_name", &Company::bank_name},
-    {"bank_account_holder", &Company::bank_account_holder},
-    {"iban", &Company::iban},
-    {"bic", &Company::bic},
-    {"datev_creditor_number", &Company::datev_creditor_number},
-    {"logo_path", &Company::logo_path},
-};
-
-std::span<const TextField<Company>> company_columns()
-{
-    return std::span(COMPANY_FIELDS).subspan(NO_COLUMNS);
-}
-
 std::vector<Company> read_ordered(SQLite::Database& db, const char* order)
 {
     std::vector<Company> companies;
@@ -98,33 +51,6 @@ void move_profile(SQLite::Database& db, Json row, const char* from, const char* 
     insert_row(db, to, row);
 }
 
-}
-
-Company company_from_json(const Json& record)
-{
-    auto fields = record;
-    // Older callers use the register's own name.
-    set_path_if_empty(fields, "register", get(record, "commercial_register"));
-    fields.erase("commercial_register");
-    fields.erase("small_business");
-    auto company = record_from_json(fields, std::span<const TextField<Company>>(COMPANY_FIELDS));
-    company.small_business = flag_at(record, "small_business");
-    return company;
-}
-
-Json to_json(const Company& company)
-{
-    auto json = record_to_json(company, std::span<const TextField<Company>>(COMPANY_FIELDS));
-    json["small_business"] = company.small_business;
-    return json;
-}
-
-Company changes_on(const Company& stored, const Company& loaded, const Company& typed)
-{
-    auto company = changes_on(stored, loaded, typed, company_columns());
-    if (typed.small_business == loaded.small_business)
-        company.small_business = stored.small_business;
-    return company;
 }
 
 PartyKey key_of(const Company& company)

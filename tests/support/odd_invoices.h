@@ -39,7 +39,7 @@ private:
     struct Field {
         const char* name;
         std::variant<std::string sales::EditorForm::*, std::string sales::BuyerForm::*,
-            std::string sales::CompanyForm::*, std::string sales::PositionRow::*,
+            std::string parties::Company::*, std::string sales::PositionRow::*,
             std::string sales::PrepaymentRow::*>
             member;
         Words words;
@@ -67,7 +67,7 @@ private:
             "Netto\n\n#SKONTO#TAGE=7#PROZENT=2.00#BASISBETRAG=10.00#\nDanke"};
         static const std::vector<Field> FIELDS = {
             {"Land des Käufers", &sales::BuyerForm::country_code, COUNTRIES},
-            {"Land des Verkäufers", &sales::CompanyForm::country_code, COUNTRIES},
+            {"Land des Verkäufers", &parties::Company::country_code, COUNTRIES},
             {"Land der Lieferung", &sales::EditorForm::del_country, COUNTRIES},
             {"Lieferung an", &sales::EditorForm::del_name, TEXTS},
             {"Straße der Lieferung", &sales::EditorForm::del_street, TEXTS},
@@ -77,12 +77,12 @@ private:
             {"sein Land", &sales::EditorForm::tax_rep_country, COUNTRIES},
             {"seine USt-IdNr.", &sales::EditorForm::tax_rep_vat_id, VAT_IDS},
             {"USt-IdNr. des Käufers", &sales::BuyerForm::vat_id, VAT_IDS},
-            {"USt-IdNr.", &sales::CompanyForm::vat_id, VAT_IDS},
-            {"Steuernummer", &sales::CompanyForm::tax_no, NUMBERS},
-            {"Registernummer", &sales::CompanyForm::legal_registration_id, NUMBERS},
+            {"USt-IdNr.", &parties::Company::vat_id, VAT_IDS},
+            {"Steuernummer", &parties::Company::tax_no, NUMBERS},
+            {"Registernummer", &parties::Company::legal_registration_id, NUMBERS},
             {"Zahlungsart", &sales::EditorForm::payment_method, MEANS},
             {"IBAN", &sales::EditorForm::iban, {"", "DE02", "DE02 1203 0000 0000 2020 51", "ABC"}},
-            {"IBAN der Firma", &sales::CompanyForm::iban, {"", "DE02"}},
+            {"IBAN der Firma", &parties::Company::iban, {"", "DE02"}},
             {"BIC", &sales::EditorForm::bic, {"", "XX", "BYLADEM1001"}},
             {"Mandat", &sales::EditorForm::payment_mandate_id, TEXTS},
             {"Leistungsdatum", &sales::EditorForm::service_date, DATES},
@@ -95,12 +95,12 @@ private:
             {"Käufer", &sales::BuyerForm::name, TEXTS},
             {"Ort des Käufers", &sales::BuyerForm::city, TEXTS},
             {"Käuferreferenz", &sales::EditorForm::buyer_ref, TEXTS},
-            {"Telefon", &sales::CompanyForm::phone, {"", "-", "12", " "}},
-            {"E-Mail", &sales::CompanyForm::email, ADDRESSES},
+            {"Telefon", &parties::Company::phone, {"", "-", "12", " "}},
+            {"E-Mail", &parties::Company::email, ADDRESSES},
             {"Adresse des Käufers", &sales::BuyerForm::endpoint_id, ADDRESSES},
             {"ihre Art", &sales::BuyerForm::endpoint_scheme, SCHEMES},
-            {"Adresse", &sales::CompanyForm::endpoint_id, ADDRESSES},
-            {"Art der Adresse", &sales::CompanyForm::endpoint_scheme, SCHEMES},
+            {"Adresse", &parties::Company::endpoint_id, ADDRESSES},
+            {"Art der Adresse", &parties::Company::endpoint_scheme, SCHEMES},
             {"Bemerkung", &sales::EditorForm::einvoice_note, TEXTS},
             {"Bestellnummer", &sales::EditorForm::po_ref, TEXTS},
             {"Zahlungsbedingungen", &sales::EditorForm::payment_terms_text, TERMS},
@@ -122,7 +122,7 @@ private:
 
     static auto& record_of(Draft& draft, std::string sales::EditorForm::*) { return draft.form; }
     static auto& record_of(Draft& draft, std::string sales::BuyerForm::*) { return draft.parties.buyer; }
-    static auto& record_of(Draft& draft, std::string sales::CompanyForm::*) { return draft.parties.company; }
+    static auto& record_of(Draft& draft, std::string parties::Company::*) { return draft.parties.company; }
     static auto& record_of(Draft& draft, std::string sales::PositionRow::*)
     {
         return draft.form.positions.front();

@@ -14,18 +14,18 @@ struct AdditionField {
     std::string_view term;
     const char* path; // in the document's record
     std::string sales::EditorForm::*in_form = nullptr;
-    std::string sales::CompanyForm::*of_seller = nullptr;
+    std::string parties::Company::*of_seller = nullptr;
     std::string sales::BuyerForm::*of_buyer = nullptr;
     bool while_empty = false; // what the paper says stays
 };
 
 inline constexpr AdditionField ADDITION_FIELDS[] = {
     {.term = "BT-10", .path = "reference.buyer_reference", .in_form = &sales::EditorForm::buyer_ref},
-    {.term = "BT-34", .path = "seller.endpoint_id", .of_seller = &sales::CompanyForm::endpoint_id},
-    {.term = "BT-34-1", .path = "seller.endpoint_scheme", .of_seller = &sales::CompanyForm::endpoint_scheme},
-    {.term = "BT-41", .path = "seller.contact_person", .of_seller = &sales::CompanyForm::contact_person},
-    {.term = "BT-42", .path = "seller.phone", .of_seller = &sales::CompanyForm::phone},
-    {.term = "BT-43", .path = "seller.email", .of_seller = &sales::CompanyForm::email},
+    {.term = "BT-34", .path = "seller.endpoint_id", .of_seller = &parties::Company::endpoint_id},
+    {.term = "BT-34-1", .path = "seller.endpoint_scheme", .of_seller = &parties::Company::endpoint_scheme},
+    {.term = "BT-41", .path = "seller.contact_person", .of_seller = &parties::Company::contact_person},
+    {.term = "BT-42", .path = "seller.phone", .of_seller = &parties::Company::phone},
+    {.term = "BT-43", .path = "seller.email", .of_seller = &parties::Company::email},
     {.term = "BT-48", .path = "buyer.vat_id", .of_buyer = &sales::BuyerForm::vat_id, .while_empty = true},
     {.term = "BT-49", .path = "buyer.endpoint_id", .of_buyer = &sales::BuyerForm::endpoint_id},
     {.term = "BT-49-1", .path = "buyer.endpoint_scheme", .of_buyer = &sales::BuyerForm::endpoint_scheme},

@@ -134,7 +134,7 @@ std::string normalize_date_input(const std::string& text)
     return date ? to_iso(*date) : text;
 }
 
-void sync_payment_from_company(EditorForm& form, const CompanyForm& company)
+void sync_payment_from_company(EditorForm& form, const parties::Company& company)
 {
     if (is_company_account(form.iban, company.iban))
         fill(form.bic, {company.bic});
@@ -154,7 +154,7 @@ void sync_payment_from_company(EditorForm& form, const CompanyForm& company)
     fill(form.terms_payment_method, {TRANSFER});
 }
 
-void follow_payment_means(EditorForm& form, const CompanyForm& company)
+void follow_payment_means(EditorForm& form, const parties::Company& company)
 {
     const auto code = payment_means_code(form.payment_method);
     if (payment_way(code) != PaymentWay::transfer)

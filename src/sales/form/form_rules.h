@@ -41,9 +41,9 @@ std::optional<Date> typed_date(const std::string& text);
 std::string normalize_date_input(const std::string& text);
 
 // Fills empty bank fields from the company, and names a transfer where the document asks for one.
-void sync_payment_from_company(EditorForm& form, const CompanyForm& company);
+void sync_payment_from_company(EditorForm& form, const parties::Company& company);
 // The user has picked a means of payment: a transfer needs that account, and any other way no word of one.
-void follow_payment_means(EditorForm& form, const CompanyForm& company);
+void follow_payment_means(EditorForm& form, const parties::Company& company);
 // The folder that a save dialog opens first: the first candidate that exists or can be created, else the
 // user's downloads.
 std::filesystem::path resolve_default_export_dir(std::initializer_list<std::string> candidates);

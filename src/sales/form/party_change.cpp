@@ -91,7 +91,7 @@ bool charges_the_customer(const EditorForm& form)
     return way == PaymentWay::direct_debit || way == PaymentWay::card;
 }
 
-void change_payment_means(EditorForm& form, const CompanyForm& company, const EditorForm* own)
+void change_payment_means(EditorForm& form, const parties::Company& company, const EditorForm* own)
 {
     const auto means
         = {&EditorForm::payment_method, &EditorForm::payment_means_text, &EditorForm::terms_payment_method};

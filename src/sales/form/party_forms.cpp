@@ -12,10 +12,12 @@ namespace orvedo::sales {
 
 namespace {
 
+using parties::Company;
+
 constexpr int DUE_DAYS = 30;
 
-template <class Form, size_t COUNT>
-Json export_party(const Form& form, const std::array<PartyField<Form>, COUNT>& fields)
+template <class Form, class Fields>
+Json export_party(const Form& form, const Fields& fields)
 {
     auto record = Json::object();
     for (const auto& field : fields)
@@ -26,8 +28,8 @@ Json export_party(const Form& form, const std::array<PartyField<Form>, COUNT>& f
     return record;
 }
 
-template <class Form, size_t COUNT>
-Form read_party(const Json& record, const std::array<PartyField<Form>, COUNT>& fields)
+template <class Form, class Fields>
+Form read_party(const Json& record, const Fields& fields)
 {
     Form form;
     for (const auto& field : fields) {
@@ -47,15 +49,6 @@ template <class Form>
 bool says_the_same(const Form& a, const Form& b, std::string Form::*member)
 {
     return trimmed(a.*member) == trimmed(b.*member);
-}
-
-template <class Form, size_t COUNT>
-void take_typed(
-    Form& form, const Form& known, const Form& typed, const std::array<PartyField<Form>, COUNT>& fields)
-{
-    for (const auto& field : fields)
-        if (!says_the_same(typed, known, field.member))
-            form.*field.member = typed.*field.member;
 }
 
 // What only makes sense together. It is the same address or account as long as the `key` is.
@@ -94,7 +87,8 @@ Json export_masterdata(const PartyForms& forms)
 {
     Json seller = {{"company_profile_id", trimmed(forms.active_company_profile_id)},
         {"company_name", trimmed(forms.company.name)}};
-    seller.update(export_party(forms.company, COMPANY_FIELDS));
+    seller.update(export_party(forms.company, parties::COMPANY_FIELDS));
+    seller.erase("logo_path"); // each document names its own
     seller["small_business"] = forms.company.small_business;
 
     auto buyer = export_party(forms.buyer, BUYER_FIELDS);
@@ -110,13 +104,14 @@ Json export_masterdata(const PartyForms& forms)
 
 BuyerForm buyer_from_snapshot(const Json& buyer)
 {
-    return read_party(buyer, BUYER_FIELDS);
+    return read_party<BuyerForm>(buyer, BUYER_FIELDS);
 }
 
-CompanyForm company_from_snapshot(const Json& seller)
+Company company_from_snapshot(const Json& seller)
 {
-    auto company = read_party(seller, COMPANY_FIELDS);
+    auto company = read_party<Company>(seller, parties::COMPANY_FIELDS);
     company.small_business = stored_flag(get(seller, "small_business"));
+    company.logo_path.clear(); // the document's, not the profile's
     return company;
 }
 
@@ -128,7 +123,7 @@ void fill_buyer(PartyForms& forms, BuyerForm buyer, PartySource source)
     forms.buyer = std::move(buyer);
 }
 
-void fill_company(PartyForms& forms, CompanyForm company, PartySource source)
+void fill_company(PartyForms& forms, Company company, PartySource source)
 {
     forms.filled_company = {company, source};
     forms.company = std::move(company);
@@ -153,7 +148,7 @@ void load_from_snapshot(PartyForms& forms, const Json& snapshot)
 {
     if (const auto& seller = get(snapshot, "seller"); seller.is_object()) {
         auto company = company_from_snapshot(seller);
-        if (says_the_same(company, forms.company, &CompanyForm::name))
+        if (says_the_same(company, forms.company, &Company::name))
             company.logo_path = forms.company.logo_path;
         fill_company(forms, std::move(company));
     }
@@ -164,19 +159,10 @@ void load_from_snapshot(PartyForms& forms, const Json& snapshot)
 BuyerForm changes_on(const BuyerForm& kept, const BuyerForm& known, const BuyerForm& typed)
 {
     auto buyer = kept;
-    take_typed(buyer, known, typed, BUYER_FIELDS);
+    for (const auto& field : BUYER_FIELDS)
+        if (!says_the_same(typed, known, field.member))
+            buyer.*field.member = typed.*field.member;
     return buyer;
-}
-
-CompanyForm changes_on(const CompanyForm& kept, const CompanyForm& known, const CompanyForm& typed)
-{
-    auto company = kept;
-    take_typed(company, known, typed, COMPANY_FIELDS);
-    if (typed.small_business != known.small_business)
-        company.small_business = typed.small_business;
-    if (typed.logo_path != known.logo_path)
-        company.logo_path = typed.logo_path;
-    return company;
 }
 
 BuyerForm follow_change(const BuyerForm& other, const BuyerForm& before, const BuyerForm& now)
@@ -185,11 +171,10 @@ BuyerForm follow_change(const BuyerForm& other, const BuyerForm& before, const B
         {{&BuyerForm::bank_iban}, {&BuyerForm::bank_bic, &BuyerForm::bank_account_holder}});
 }
 
-CompanyForm follow_change(const CompanyForm& other, const CompanyForm& before, const CompanyForm& now)
+Company follow_change(const Company& other, const Company& before, const Company& now)
 {
     return follow_in_groups(other, before, now,
-        {{&CompanyForm::iban},
-            {&CompanyForm::bic, &CompanyForm::bank_name, &CompanyForm::bank_account_holder}});
+        {{&Company::iban}, {&Company::bic, &Company::bank_name, &Company::bank_account_holder}});
 }
 
 bool is_company_account(std::string_view iban, std::string_view company_iban)
@@ -209,7 +194,7 @@ Json customer_record(const BuyerForm& buyer)
 {
     auto record = Json::object();
     for (const auto& field : BUYER_FIELDS)
-        record[field.record_key ? field.record_key : field.key] = trimmed(buyer.*field.member);
+        record[field.record_key] = trimmed(buyer.*field.member);
     if (is_empty(record["country"]))
         record["country"] = "DE";
     record["endpoint_scheme"] = code_before_dash(text_at(record, "endpoint_scheme"));
@@ -221,7 +206,7 @@ BuyerForm buyer_from_record(const Json& record)
     // In customer files `zip` and `country` are the leading keys.
     auto keyed = record;
     for (const auto& field : BUYER_FIELDS)
-        if (field.record_key && !is_empty(get(record, field.record_key)))
+        if (!is_empty(get(record, field.record_key)))
             keyed[field.key] = Json(get(record, field.record_key));
     return buyer_from_snapshot(keyed);
 }

@@ -9,9 +9,6 @@
 namespace orvedo::database {
 class SQLiteStore;
 }
-namespace orvedo::parties {
-struct Company;
-}
 
 // Buyer and seller as they are stored today. Whatever begins a new draft (the editor, a copy, a follow-up
 // document, the next one of a series, a preset) asks here and takes each as a whole: no document shows parts
@@ -33,7 +30,7 @@ std::optional<PresentCustomer> present_customer(
 struct PresentCompany {
     std::string profile; // its name in the lists
     std::string id; // its row in the database
-    CompanyForm form;
+    parties::Company form;
     PartySource source = PartySource::database;
 };
 PresentCompany to_present(const parties::Company& company);

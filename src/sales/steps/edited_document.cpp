@@ -85,7 +85,7 @@ EditedDocument::NamedInvoice EditedDocument::named_invoice() const
     return {trimmed(form_.invoice_preceding_number), form_.invoice_variant};
 }
 
-bool EditedDocument::follow_named_invoice(const SalesRepository& repository, const CompanyForm& company)
+bool EditedDocument::follow_named_invoice(const SalesRepository& repository, const parties::Company& company)
 {
     const auto now = named_invoice();
     if (now == named_invoice_)

@@ -46,7 +46,7 @@ public:
     // The invoice that this one corrects, credits or cancels gives it dates, down payments and tax status,
     // once number or kind have changed: what came from another one goes, what was typed stays. The company is
     // that of today. True when the form has changed.
-    bool follow_named_invoice(const SalesRepository& repository, const CompanyForm& company);
+    bool follow_named_invoice(const SalesRepository& repository, const parties::Company& company);
 
     // Another one was chosen, and the form follows. Until the document is saved, what belongs to the former
     // one comes back with him.

@@ -14,7 +14,7 @@ namespace orvedo::sales {
 
 namespace {
 
-std::string address_of(const CompanyForm& company)
+std::string address_of(const parties::Company& company)
 {
     return collapse_blanks(
         fmt::format("{} {}, {} {}", company.street, company.house_no, company.postcode, company.city));

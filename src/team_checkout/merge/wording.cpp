@@ -4,6 +4,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "parties/company.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/position_row.h"
 #include "sales/document/snapshot_model.h"
@@ -23,11 +24,9 @@ constexpr std::pair<std::string_view, const char*> COLUMNS[] = {{"customer_numbe
     {"vendor_number", "Lieferantennummer"}, {"name", "Name"}, {"street", "Straße"}, {"house_no", "Hausnr."},
     {"postcode", "PLZ"}, {"city", "Ort"}, {"country_code", "Land"}, {"address_addition", "Adresszusatz"},
     {"department", "Abteilung"}, {"email", "E-Mail"}, {"phone", "Telefon"}, {"fax", "Fax"},
-    {"website", "Website"}, {"contact_name", "Kontaktperson"}, {"contact_person", "Kontaktperson"},
-    {"contact_email", "Kontakt E-Mail"}, {"contact_phone", "Kontakt Telefon"}, {"vat_id", "USt-ID"},
-    {"tax_no", "Steuernummer"}, {"tax_number", "Steuernummer"}, {"register", "Handelsregister"},
-    {"legal_form", "Rechtsform"}, {"logo_path", "Logo"}, {"iban", "IBAN"}, {"bic", "BIC"},
-    {"bank_name", "Bank"}, {"bank_iban", "IBAN"}, {"bank_bic", "BIC"},
+    {"website", "Website"}, {"contact_name", "Kontaktperson"}, {"contact_email", "Kontakt E-Mail"},
+    {"contact_phone", "Kontakt Telefon"}, {"vat_id", "USt-ID"}, {"tax_no", "Steuernummer"}, {"iban", "IBAN"},
+    {"bic", "BIC"}, {"bank_name", "Bank"}, {"bank_iban", "IBAN"}, {"bank_bic", "BIC"},
     {"bank_account_holder", "Kontoinhaber"}, {"account_holder", "Kontoinhaber"},
     {"datev_debtor_number", "DATEV Debitor"}, {"datev_creditor_number", "DATEV Kreditor"},
     {"payment_terms_supplier", "Zahlungsbedingungen"}, {"discount_terms_supplier", "Skontobedingungen"},
@@ -112,9 +111,16 @@ void compare_documents(Differences& found, const Json& there, const Json& here)
 
 void compare_rows(Differences& found, const RowChange& change)
 {
-    for (const auto& [column, label] : COLUMNS)
+    const auto compare_column = [&](std::string_view column, const char* label) {
         if (change.after.contains(column))
             compare(found, label, text_at(change.before, column), text_at(change.after, column));
+    };
+    if (change.table == COMPANY)
+        for (const auto& field : parties::COMPANY_FIELDS)
+            compare_column(field.column, field.word);
+    else
+        for (const auto& [column, label] : COLUMNS)
+            compare_column(column, label);
 }
 
 }

@@ -119,8 +119,8 @@ void ShownDocument::show_in_master_data(sales::PartyForms parties)
     const auto& shown = tab->party_forms();
     if (record().small_business && means_the_same(company_key(parties), company_key(shown))) {
         parties.company.small_business = shown.company.small_business;
-        for (auto known : {&sales::FilledForm<sales::CompanyForm>::database,
-                 &sales::FilledForm<sales::CompanyForm>::presets})
+        for (auto known :
+            {&sales::FilledForm<parties::Company>::database, &sales::FilledForm<parties::Company>::presets})
             (parties.filled_company.*known).small_business = (shown.filled_company.*known).small_business;
     }
     tab->set_party_forms(parties);

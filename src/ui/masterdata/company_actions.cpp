@@ -261,7 +261,7 @@ void CompanyActions::load_start_profile()
 
 void CompanyActions::load_start_profile_if_empty()
 {
-    if (tab_.party_forms().company == sales::CompanyForm())
+    if (tab_.party_forms().company == parties::Company())
         load_start_profile();
 }
 
@@ -368,7 +368,7 @@ void CompanyActions::save_to_database()
         const auto form = stored ? typed_on_stored(*stored, whole, known.name) : whole;
         if (!form)
             return;
-        const auto company = stored ? changed_by(*form, *stored) : company_from_form(*form);
+        const auto company = stored ? sales::changed_by(*form, *stored) : sales::company_from_form(*form);
         const bool is_changed = !stored || company != *stored;
         if (is_changed)
             companies.upsert_company(company);
@@ -396,8 +396,8 @@ void CompanyActions::save_to_database()
 }
 
 // Nothing when the user keeps another company of that name. `known_name`: of the shown one, as it is today.
-std::optional<sales::CompanyForm> CompanyActions::typed_on_stored(
-    const parties::Company& stored, const sales::CompanyForm& whole, const std::string& known_name)
+std::optional<parties::Company> CompanyActions::typed_on_stored(
+    const parties::Company& stored, const parties::Company& whole, const std::string& known_name)
 {
     const auto& filled = forms_.filled_company;
     if (!has_name(stored, known_name))
@@ -409,8 +409,8 @@ std::optional<sales::CompanyForm> CompanyActions::typed_on_stored(
             : std::nullopt;
     const auto typed
         = filled.typed_on(sales::form_from_company(stored), PartySource::database, forms_.company);
-    const bool is_other_preset
-        = filled.source == PartySource::presets && changed_by(typed, stored) != changed_by(whole, stored);
+    const bool is_other_preset = filled.source == PartySource::presets
+        && sales::changed_by(typed, stored) != sales::changed_by(whole, stored);
     return is_other_preset && may_take_over_preset(forms_.seller_profile, trimmed(stored.name), &tab_)
         ? whole
         : typed;
@@ -474,9 +474,9 @@ bool CompanyActions::has_new_name(const std::string& former, const std::string& 
 // The chosen preset of the company, or its only one, takes what has changed. Several differ on purpose: the
 // others follow where they still had the former value. False when none was meant.
 bool CompanyActions::update_presets(
-    const std::string& company, const sales::CompanyForm& before, const sales::CompanyForm& now)
+    const std::string& company, const parties::Company& before, const parties::Company& now)
 {
-    std::vector<std::pair<parties::PartyKey, sales::CompanyForm>> own;
+    std::vector<std::pair<parties::PartyKey, parties::Company>> own;
     for (const auto& entry : presets_.entries())
         if (const auto preset = presets_.find(entry.key))
             if (auto form = sales::company_from_preset(*preset); has_name(form, company))
@@ -484,7 +484,8 @@ bool CompanyActions::update_presets(
     bool has_meant = false;
     for (const auto& [key, preset] : own) {
         const bool is_meant = own.size() == 1 || key.name == forms_.seller_profile;
-        const auto changed = is_meant ? changes_on(preset, before, now) : follow_change(preset, before, now);
+        const auto changed
+            = is_meant ? changes_on(preset, before, now) : sales::follow_change(preset, before, now);
         if (changed != preset)
             presets_.save(key, sales::company_preset(changed, key.name));
         has_meant = has_meant || is_meant;

@@ -50,13 +50,13 @@ private:
     std::optional<parties::Company> find_stored(const parties::PartyKey& key) const;
     // The company of the form as it is kept today.
     std::optional<sales::PresentCompany> company_today(const sales::PartyForms& forms) const;
-    std::optional<sales::CompanyForm> typed_on_stored(
-        const parties::Company& stored, const sales::CompanyForm& whole, const std::string& known_name);
+    std::optional<parties::Company> typed_on_stored(
+        const parties::Company& stored, const parties::Company& whole, const std::string& known_name);
     void show_stored(const parties::Company& stored, bool is_in_preset);
     void take_saved();
     bool has_new_name(const std::string& former, const std::string& name);
     bool update_presets(
-        const std::string& company, const sales::CompanyForm& before, const sales::CompanyForm& now);
+        const std::string& company, const parties::Company& before, const parties::Company& now);
     void delete_from_database();
     void restore_in_database();
 

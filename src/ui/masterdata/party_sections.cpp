@@ -64,7 +64,7 @@ void add_customer_sections(PartyPanel& panel, sales::BuyerForm& buyer)
         });
 }
 
-FormColumn* add_company_sections(PartyPanel& panel, sales::CompanyForm& company)
+FormColumn* add_company_sections(PartyPanel& panel, parties::Company& company)
 {
     panel.add_section("Basisadresse",
         {
@@ -85,7 +85,7 @@ FormColumn* add_company_sections(PartyPanel& panel, sales::CompanyForm& company)
                 Kind::endpoint_scheme},
             {"f_legal_form", "Rechtsform:", company.legal_form, "legal_form", Kind::legal_form},
             {"f_hr_no", "HRB-Nr.:", company.hr_no, "hr_no"},
-            {"f_register", "Handelsreg.:", company.register_court, "register"},
+            {"f_register", "Handelsreg.:", company.commercial_register, "register"},
             {"f_legal_registration_id", "Reg.-ID:", company.legal_registration_id},
         });
     auto* contact = panel.add_section("Kontakt",

@@ -10,6 +10,6 @@ class PartyPanel;
 // The groups of fields in both forms.
 void add_customer_sections(PartyPanel& panel, sales::BuyerForm& buyer);
 // Answers the last group, to which the logo belongs.
-FormColumn* add_company_sections(PartyPanel& panel, sales::CompanyForm& company);
+FormColumn* add_company_sections(PartyPanel& panel, parties::Company& company);
 
 }

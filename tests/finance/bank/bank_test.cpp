@@ -52,7 +52,7 @@ TEST(BankWords, AreUnderstoodInOlderSpellings)
 
 TEST_F(BankImportsTest, MakesADefaultAccountFromTheCompany)
 {
-    parties::Companies(store_).upsert_company({.name = "Muster", .bank = "Sparkasse", .iban = "DE1"});
+    parties::Companies(store_).upsert_company({.name = "Muster", .iban = "DE1", .bank = "Sparkasse"});
     imports_.init_default_profile();
     imports_.init_default_profile();
     const auto profiles = imports_.get_bank_profiles();

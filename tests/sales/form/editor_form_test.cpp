@@ -204,7 +204,7 @@ TEST(EditorForm, SaysHowACashDiscountIsWritten)
 
 TEST(EditorForm, TransferTakesTheCompanysAccount)
 {
-    CompanyForm company;
+    parties::Company company;
     company.name = "Lang GmbH";
     company.iban = "DE89 3704 0044 0532 0130 00";
     company.bic = "COBADEFFXXX";

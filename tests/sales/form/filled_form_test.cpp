@@ -43,7 +43,7 @@ struct Desk {
 template <class Form>
 class FilledForms : public testing::Test {
 };
-using Parties = testing::Types<BuyerForm, CompanyForm>;
+using Parties = testing::Types<BuyerForm, parties::Company>;
 TYPED_TEST_SUITE(FilledForms, Parties);
 
 }
@@ -96,7 +96,7 @@ TYPED_TEST(FilledForms, ShowWhatAColleagueHasChangedAndKeepWhatWasTyped)
 
 TEST(FollowChange, TakesAddressAndAccountAsAWhole)
 {
-    const CompanyForm before{.street = "A", .city = "Ulm", .phone = "1", .iban = "DE 1", .bic = "X"};
+    const parties::Company before{.street = "A", .city = "Ulm", .phone = "1", .iban = "DE 1", .bic = "X"};
     auto now = before;
     now.city = "Bonn";
     now.phone = "2";

@@ -152,7 +152,7 @@ PartyForms filled_parties()
     PartyForms parties;
     for (const auto& field : BUYER_FIELDS)
         parties.buyer.*field.member = std::string("Kunde ") + field.key;
-    for (const auto& field : COMPANY_FIELDS)
+    for (const auto& field : parties::COMPANY_FIELDS)
         parties.company.*field.member = std::string("Firma ") + field.key;
     parties.buyer.country_code = "AT";
     parties.company.country_code = "CH";

@@ -7,8 +7,8 @@
 namespace orvedo::sales {
 namespace {
 
-template <class Form, size_t COUNT>
-Form filled(const std::array<PartyField<Form>, COUNT>& fields)
+template <class Form, class Fields>
+Form filled(const Fields& fields)
 {
     Form form;
     for (const auto& field : fields)
@@ -18,7 +18,7 @@ Form filled(const std::array<PartyField<Form>, COUNT>& fields)
 
 TEST(PartyRecords, KeepEveryFieldOfACustomer)
 {
-    const auto buyer = filled(BUYER_FIELDS);
+    const auto buyer = filled<BuyerForm>(BUYER_FIELDS);
     EXPECT_EQ(form_from_customer(customer_from_form(buyer)), buyer);
     EXPECT_EQ(buyer_from_record(customer_preset(buyer, buyer.name)), buyer);
     EXPECT_EQ(customer_from_form(buyer).country_code, buyer.country_code);
@@ -26,7 +26,7 @@ TEST(PartyRecords, KeepEveryFieldOfACustomer)
 
 TEST(PartyRecords, KeepEveryFieldOfACompany)
 {
-    auto company = filled(COMPANY_FIELDS);
+    auto company = filled<parties::Company>(parties::COMPANY_FIELDS);
     company.small_business = true;
     company.logo_path = "assets/logos/Nord.png";
     EXPECT_EQ(form_from_company(company_from_form(company)), company);

@@ -19,8 +19,8 @@ using testing::HasSubstr;
 using testing::Not;
 
 // Every text of a party begins with its mark, so that a document shows whose data it holds.
-template <class Form, size_t COUNT>
-Form marked(const std::string& mark, const std::array<PartyField<Form>, COUNT>& fields)
+template <class Form, class Fields>
+Form marked(const std::string& mark, const Fields& fields)
 {
     Form form;
     for (const auto& field : fields)
@@ -31,15 +31,15 @@ Form marked(const std::string& mark, const std::array<PartyField<Form>, COUNT>& 
 
 BuyerForm customer(const std::string& mark, const std::string& number)
 {
-    auto form = marked(mark, BUYER_FIELDS);
+    auto form = marked<BuyerForm>(mark, BUYER_FIELDS);
     form.customer_number = number;
     form.name = "Müller GmbH";
     return form;
 }
 
-CompanyForm company(const std::string& mark, const std::string& name)
+parties::Company company(const std::string& mark, const std::string& name)
 {
-    auto form = marked(mark, COMPANY_FIELDS);
+    auto form = marked<parties::Company>(mark, parties::COMPANY_FIELDS);
     form.name = name;
     form.logo_path = mark + "logo";
     return form;

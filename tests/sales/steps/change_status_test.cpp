@@ -138,7 +138,6 @@ TEST_F(ChangeStatusTest, NamesWhatIsIssuedAndWhatHasChangedSince)
 
     const database::SQLiteStore store(repository_.db_path());
     auto own = parties::company_from_json(invoice["seller"]);
-    own.zip = own.postcode;
     own.iban = "DE89370400440532013000";
     parties::Companies(store).upsert_company(own);
     EXPECT_THAT(question(invoice), StartsWith("„Final“ lässt sich")) << "an account of its own";

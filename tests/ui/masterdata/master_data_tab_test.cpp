@@ -410,7 +410,7 @@ TEST_F(MasterData, AnOldDocumentBringsNoOldDataBack)
 TEST_F(MasterData, KeepsWhatAColleagueHasChangedOfTheCompany)
 {
     parties::Companies companies(*app_.store);
-    parties::Company company{.name = "Nordhell", .city = "Ulm", .contact_email = "a@b.de", .phone = "1"};
+    parties::Company company{.name = "Nordhell", .city = "Ulm", .phone = "1", .contact_email = "a@b.de"};
     companies.upsert_company(company);
     tab_->select_company({.name = "Nordhell"});
     company.phone = "2";
