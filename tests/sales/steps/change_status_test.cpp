@@ -98,6 +98,8 @@ TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
     EXPECT_THAT(question(outdated), HasSubstr("richtig sind"));
     set_path(undated, "invoice.due_date", "");
     EXPECT_THAT(question(undated), HasSubstr("„Fällig am“ fehlt"));
+    set_path(undated, "invoice.due_date", "2001-01-31");
+    EXPECT_THAT(question(undated), HasSubstr("Fällig ist die Rechnung am 31.01.2001, also vor"));
     const auto cancellation = save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "re 1");
     EXPECT_THAT(question(cancellation), StartsWith("„Final“ lässt sich"));
     EXPECT_EQ(issue("ST-2"), "");
@@ -117,6 +119,15 @@ TEST_F(ChangeStatusTest, AsksBeforeMoneyIsSentToNoAccount)
     EXPECT_THAT(with_iban(""), HasSubstr("keine IBAN"));
     set_path(invoice, "payment.means_code", "10");
     EXPECT_THAT(question(invoice), StartsWith("„Final“ lässt sich")) << "cash";
+
+    for (const auto* path : {"payment.debit_iban", "buyer.bank_iban"})
+        set_path(invoice, path, "DE12 3456");
+    EXPECT_THAT(question(invoice), Not(HasSubstr("des Kunden"))) << "neither account is used";
+    set_path(invoice, "payment.means_code", "59");
+    EXPECT_THAT(question(invoice), HasSubstr("„DE12 3456“ des Kunden ist ungültig")) << "direct debit";
+    auto refund = save("GS-1", "DRAFT", "CREDIT_NOTE", "RE-1");
+    set_path(refund, "buyer.bank_iban", "DE12 3456");
+    EXPECT_THAT(question(refund), HasSubstr("„DE12 3456“ des Kunden ist ungültig"));
 }
 
 TEST_F(ChangeStatusTest, NamesWhatIsIssuedAndWhatHasChangedSince)
