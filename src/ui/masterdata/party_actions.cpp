@@ -4,6 +4,7 @@
 #include "ui/contracts/document_editor_access.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
+#include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
@@ -161,6 +162,8 @@ bool PartyActions::may_go_to_document(const Change& fill) const
 
 void PartyActions::save_preset(const std::function<std::string(const parties::PartyKey& place)>& store)
 {
+    if (tell_refusals(*panel_))
+        return;
     const QString profile = kind_.profile;
     tab_.attempt(profile + " konnte nicht gespeichert werden:\n", [&] {
         const auto entries = presets_.entries();
