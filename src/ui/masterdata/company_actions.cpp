@@ -222,7 +222,7 @@ std::optional<parties::Company> CompanyActions::find_stored(const parties::Party
 
 void CompanyActions::select(const parties::PartyKey& key)
 {
-    take_profile(key, &CompanyActions::choose);
+    take_profile(key, &CompanyActions::ask_and_choose);
 }
 
 void CompanyActions::take_profile(const parties::PartyKey& key, void (CompanyActions::*take)(const Change&))

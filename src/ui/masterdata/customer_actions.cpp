@@ -154,7 +154,7 @@ void CustomerActions::refresh_database_list(const parties::PartyKey& choice)
 void CustomerActions::select(const parties::PartyKey& key)
 {
     if (key.empty()) {
-        choose(fill_with({}));
+        ask_and_choose(fill_with({}));
         return;
     }
     std::optional<sales::PresentCustomer> customer;
@@ -165,7 +165,7 @@ void CustomerActions::select(const parties::PartyKey& key)
         customer = sales::present_customer(nullptr, key);
     }
     if (customer)
-        choose(fill_with(*customer));
+        ask_and_choose(fill_with(*customer));
     else
         notify_info("Kunde laden",
             "Kunde '" + to_qt(key.name)

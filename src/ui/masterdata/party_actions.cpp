@@ -102,6 +102,21 @@ void PartyActions::choose(const Change& fill)
     tab_.tell_neighbours([&](PartyConsumer& tab) { (tab.*kind_.on_chosen)(before); });
 }
 
+void PartyActions::ask_and_choose(const Change& fill)
+{
+    if (!is_only_in_document() || tab_.may_lose(kind_.another, kind_.data))
+        choose(fill);
+}
+
+bool PartyActions::is_only_in_document() const
+{
+    const auto& present = tab_.party_forms();
+    auto known = present;
+    kind_.forget_typed(known);
+    return tab_.has_open_document() && whose_ != Whose::next && kind_.name(known).empty()
+        && !kind_.name(present).empty() && !kind_.is_saved(present);
+}
+
 void PartyActions::look_up(const Change& fill)
 {
     if (!may_replace_typed())

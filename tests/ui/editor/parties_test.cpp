@@ -444,6 +444,22 @@ TEST_F(EditorParties, ACompanyGetsNoDocumentBeforeItIsSaved)
 }
 
 TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)
+// Only the document has him.
+TEST_F(EditorParties, WhoWasEnteredForADocumentGoesOnlyWhenTheUserSaysSo)
+{
+    add_customers("K");
+    editor_->new_document("INVOICE");
+    QTest::qWait(5);
+    child<QLineEdit>(*master_data_, "buyer_name")->setText("Neumann");
+    for (const char* entry : {"Müller GmbH · Ulm", "Kein Kunde"})
+        EXPECT_NE(ui::test::accept_messages([&] { choose("customer", entry); }, "message_cancel"), "");
+    EXPECT_EQ(editor_->document().parties().buyer.name, "Neumann");
+    EXPECT_EQ(child<QComboBox>(*editor_, "customer")->currentText(), "Neumann");
+    ui::test::accept_messages([&] { choose("customer", "Müller GmbH · Ulm"); });
+    EXPECT_EQ(buyer_city(), "Ulm");
+    EXPECT_EQ(ui::test::accept_messages([&] { choose("customer", "Müller GmbH · Kiel"); }), "");
+}
+
 {
     editor_->new_document("INVOICE");
     child<QLineEdit>(*master_data_, "buyer_city")->setText("Kiel");
