@@ -115,7 +115,7 @@ private:
     DocumentPage* page_ = nullptr;
     sales::EditedDocument document_;
     sales::BuyerForm buyer_; // the last one, whose reference goes with him
-    bool is_small_business_ = false; // the last seller
+    sales::CompanyForm company_; // the last seller
     pdf::DefaultTexts default_texts_;
     pdf::TextPlace text_place_; // for which the default texts of the form were made
     std::string other_payment_text_; // an invoice asks for money, a credit note gives it: each says its own

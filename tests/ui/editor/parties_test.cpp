@@ -412,6 +412,7 @@ TEST_F(EditorParties, TheFieldsNameWhomTheDocumentNames)
         select_customer(editor_->document(), {.number = number, .name = name});
         type("buyer_name", "Neumann");
         EXPECT_EQ(customer->currentText(), "Neumann") << number;
+        EXPECT_EQ(customer->toolTip(), "Neumann") << number;
     }
     choose("company", "Nord GmbH");
     type("f_name", "West GmbH");
@@ -443,7 +444,6 @@ TEST_F(EditorParties, ACompanyGetsNoDocumentBeforeItIsSaved)
     EXPECT_EQ(begin(), "West GmbH");
 }
 
-TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)
 // Only the document has him.
 TEST_F(EditorParties, WhoWasEnteredForADocumentGoesOnlyWhenTheUserSaysSo)
 {
@@ -460,6 +460,7 @@ TEST_F(EditorParties, WhoWasEnteredForADocumentGoesOnlyWhenTheUserSaysSo)
     EXPECT_EQ(ui::test::accept_messages([&] { choose("customer", "Müller GmbH · Kiel"); }), "");
 }
 
+TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)
 {
     editor_->new_document("INVOICE");
     child<QLineEdit>(*master_data_, "buyer_city")->setText("Kiel");
