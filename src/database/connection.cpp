@@ -1,7 +1,6 @@
 #include "database/connection.h"
 
 #include "database/failure_text.h"
-#include "database/replacement.h"
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -11,6 +10,7 @@
 #include <cstring>
 #include <fmt/format.h>
 #include <fstream>
+#include <mutex>
 #include <sqlite3.h>
 
 namespace orvedo::database {
@@ -24,13 +24,15 @@ SQLite::Database open_file(const std::string& name, int flags, std::chrono::mill
         name, flags | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, static_cast<int>(lock_wait.count()));
 }
 
-void back_up(SQLite::Database& from, const std::filesystem::path& path)
+void back_up(SQLite::Database& from, SQLite::Database& to)
 {
-    auto to
-        = open_file(from_path(path), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, std::chrono::seconds(30));
     SQLite::Backup backup(to, from);
     constexpr int PAGES = 4096;
-    while (backup.executeStep(PAGES) != SQLITE_DONE) { }
+    int state = SQLITE_OK;
+    while (state == SQLITE_OK)
+        state = backup.executeStep(PAGES);
+    if (state != SQLITE_DONE) // somebody has held the file for as long as it was worth waiting
+        throw SQLite::Exception(sqlite3_errstr(state), state);
 }
 
 // A copied header still asks for a write-ahead log; without it the copy is one file. Network drives need not
@@ -91,21 +93,27 @@ bool has_write_ahead_log(const std::filesystem::path& path)
 bool lacks_index(const SQLite::Exception& error, const std::filesystem::path& path)
 {
     const int code = error.getErrorCode();
-    return (code == SQLITE_CANTOPEN || code == SQLITE_READONLY || code == SQLITE_IOERR)
+    const bool is_being_written = error.getExtendedErrorCode() == SQLITE_READONLY_ROLLBACK;
+    return (code == SQLITE_CANTOPEN || code == SQLITE_READONLY || code == SQLITE_IOERR) && !is_being_written
         && has_write_ahead_log(path);
 }
 
-// Whoever has the file for himself needs no index; an empty log needs nothing at all.
+// Whoever has the file for himself needs no index; an empty log needs nothing at all. He keeps it no longer
+// than it takes to copy what it holds: another connection may be opened before this one is closed.
 SQLite::Database open_without_index(const std::filesystem::path& path, std::chrono::milliseconds lock_wait)
 {
     auto log = path;
     std::error_code error;
     if (std::filesystem::file_size(log += "-wal", error) == 0 || error)
         return open_file(sqlite_read_only_uri(path) + "&immutable=1", SQLITE_OPEN_READONLY, lock_wait);
+    auto copy = open_file(":memory:", SQLITE_OPEN_READWRITE, lock_wait);
+    static std::mutex one_at_a_time; // two that begin together would wait for each other
+    const std::lock_guard lock(one_at_a_time);
     auto db = open_file(from_path(path), SQLITE_OPEN_READWRITE, lock_wait);
     db.exec("PRAGMA locking_mode=EXCLUSIVE"); // before anything is read
-    db.exec("PRAGMA query_only=ON");
-    return db;
+    back_up(db, copy);
+    copy.exec("PRAGMA query_only=ON");
+    return copy;
 }
 
 SQLite::Database prepared(SQLite::Database db)
@@ -164,7 +172,9 @@ void copy_database(const std::filesystem::path& source, const std::filesystem::p
     try {
         {
             auto from = open_connection(source, Access::read);
-            back_up(from, part);
+            auto to = open_file(
+                from_path(part), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, std::chrono::seconds(30));
+            back_up(from, to);
         }
         make_self_contained(part);
         std::filesystem::last_write_time(part, std::filesystem::last_write_time(source));
@@ -187,20 +197,6 @@ void back_up_database(const std::filesystem::path& source, const std::filesystem
         if (!is_damage(error))
             throw;
         copy_bytes(source, target);
-    }
-}
-
-void replace_database(const std::filesystem::path& source, const std::filesystem::path& target)
-{
-    auto staged = target;
-    staged.replace_extension(".restore.tmp");
-    copy_database(source, staged);
-    try {
-        put_in_place(staged, target);
-    } catch (...) {
-        std::error_code ignored;
-        std::filesystem::remove(staged, ignored);
-        throw;
     }
 }
 

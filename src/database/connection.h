@@ -28,10 +28,6 @@ void copy_database(const std::filesystem::path& source, const std::filesystem::p
 // The same before the source is replaced: one that is damaged is kept byte for byte.
 void back_up_database(const std::filesystem::path& source, const std::filesystem::path& target);
 
-// Puts a copy of `source` in the place of `target`. The log of the old database never meets the new one. No
-// connection may be open on the target.
-void replace_database(const std::filesystem::path& source, const std::filesystem::path& target);
-
 // True for errors that say that a file holds no sound database.
 bool is_damage(const SQLite::Exception& error);
 // True when another connection holds the database.

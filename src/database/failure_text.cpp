@@ -35,7 +35,8 @@ bool is_full_disk(const std::exception& error)
     const auto* sqlite = dynamic_cast<const SQLite::Exception*>(&error);
     const auto* system = dynamic_cast<const std::system_error*>(&error);
     const int code = sqlite ? sqlite->getErrorCode() : SQLITE_OK;
-    return code == SQLITE_FULL || ((code == SQLITE_CANTOPEN || code == SQLITE_IOERR) && local_disk_is_full())
+    const bool may_be = code == SQLITE_CANTOPEN || code == SQLITE_IOERR || code == SQLITE_READONLY;
+    return code == SQLITE_FULL || (may_be && local_disk_is_full())
         || (system && system->code() == std::errc::no_space_on_device);
 }
 

@@ -72,10 +72,16 @@ SQLite::Database SQLiteStore::conn(double timeout_sec) const
     const auto access = read_only() ? Access::read
         : effective_shared_mode_    ? Access::write_shared
                                     : Access::write;
-    auto db = open_connection(db_path_, access, lock_wait(timeout_sec));
-    if (access == Access::write_shared)
-        require_write_permit(db);
-    return db;
+    try {
+        auto db = open_connection(db_path_, access, lock_wait(timeout_sec));
+        if (access == Access::write_shared)
+            require_write_permit(db);
+        return db;
+    } catch (const SQLite::Exception& error) {
+        if (access != Access::write || is_busy(error))
+            throw;
+        return open_connection(db_path_, Access::read, lock_wait(timeout_sec)); // the disk may have filled
+    }
 }
 
 SQLite::Database SQLiteStore::conn_readonly_fast(double timeout_sec) const

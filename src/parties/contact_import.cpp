@@ -111,10 +111,11 @@ bool is_written(const ContactImportRowPlan& row)
     return row.action == RowAction::create || row.action == RowAction::update;
 }
 
-// "Hauptstr. 5", "Am Tor 12 b" and "Weg 3-5" end with a house number, "Straße des 17. Juni" does not.
-bool ends_with_house_number(const std::string& street)
+// "Hauptstr. 5", "Lindenstr.7, 2. OG", "Am Tor 12 b" and "Weg 3-5" have a house number, "Straße des 17. Juni"
+// has none.
+bool has_house_number(const std::string& street)
 {
-    auto words = split(street, " ");
+    auto words = split(replace_all(split(street, ",").front(), ".", ". "), " ");
     if (words.size() > 2 && words.back().size() == 1 && is_ascii_letter(words.back().front()))
         words.pop_back();
     return words.size() > 1 && !words.back().empty() && is_digit(words.back().front());
@@ -188,7 +189,7 @@ private:
                 row.untold.emplace_back("contact_name");
             }
         }
-        if (has_plain_number_ && ends_with_house_number(record.street)) {
+        if (has_plain_number_ && has_house_number(record.street)) {
             record.house_no.clear();
             row.untold.emplace_back("house_no");
         }
@@ -390,7 +391,8 @@ private:
     // "Hauptstr." where "Hauptstr. 5" is stored, in one field or in two.
     bool lacks_number() const
     {
-        if (imported_.street.empty() || !imported_.house_no.empty() || has_street())
+        if (imported_.street.empty() || !imported_.house_no.empty() || has_house_number(imported_.street)
+            || has_street())
             return false;
         const auto begin = imported_.street + " ";
         return same(stored_.street, imported_.street)
@@ -410,6 +412,13 @@ private:
         const auto& shown = preview_.maps("country_code") ? text_or(stored_.country_code, stored_.country)
                                                           : text_or(stored_.country, stored_.country_code);
         return country_code_of(shown) == imported_.country_code;
+    }
+
+    // Unless the list tells it, it stays with the house, however the list spells the street.
+    bool has_addition() const requires std::is_same_v<Record, Customer>
+    {
+        return same(stored_.address_addition, imported_.address_addition)
+            || (!tells("address_addition") && is_same_address(key_of(stored_), key_of(imported_)));
     }
 
     void compare_part(const char* name, bool differs, bool is_left_out)
@@ -439,7 +448,7 @@ private:
             "Land", row_.names_country && !has_country(), !row_.names_country && other_town && is_abroad);
         if constexpr (std::is_same_v<Record, Customer>) {
             const bool is_told = tells("address_addition");
-            const bool same_addition = same(stored_.address_addition, row.address_addition);
+            const bool same_addition = has_addition();
             compare_part(
                 "Adresszusatz", is_told && !same_addition, !is_told && !same_addition && same_street);
         }
@@ -460,7 +469,7 @@ private:
         if constexpr (std::is_same_v<Record, Customer>) {
             if (!has_postcode())
                 record.zip = record.postcode;
-            if (!same(stored_.address_addition, imported_.address_addition))
+            if (!has_addition())
                 record.address_addition = imported_.address_addition;
         }
     }

@@ -175,6 +175,11 @@ PartyKey key_of(const Customer& customer)
             " ")};
 }
 
+bool is_same_address(const PartyKey& a, const PartyKey& b)
+{
+    return comparable(a.address) == comparable(b.address);
+}
+
 Customer* find_meant(std::vector<Customer*> known, const PartyKey& buyer)
 {
     // Leaves only those who fit, unless nobody does.

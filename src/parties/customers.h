@@ -52,6 +52,8 @@ Customer customer_from_json(const Json& record);
 Json to_json(const Customer& customer);
 
 PartyKey key_of(const Customer& customer);
+// Also when it is written in another way: "Hauptstr. 5" for "Hauptstraße 5".
+bool is_same_address(const PartyKey& a, const PartyKey& b);
 
 // Whom a document means by its buyer, or a choice by what it knows: the one of that number, else the one
 // whose name and address fit. Who was written down without a number may have moved since, as long as nobody

@@ -24,10 +24,8 @@ struct Waiting {
 // A payment, a file or a reminder more contradicts nothing: it goes home whichever version the user takes.
 bool only_adds(const RowChange& change)
 {
-    constexpr std::string_view ADDITIONS[] = {"bank_tx_links", "document_attachments", "document_links",
-        "dunning_events", "incoming_document_events"};
-    return is_trace(change.table)
-        || (change.kind == Kind::insert && std::ranges::find(ADDITIONS, change.table) != std::end(ADDITIONS));
+    const auto& rule = rule_of(change.table);
+    return rule.is_trace || (rule.is_addition && change.kind == Kind::insert);
 }
 
 // As it is now: the user may have worked on since.

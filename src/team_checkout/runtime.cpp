@@ -411,6 +411,23 @@ void TeamCheckoutRuntimeService::notice_changes(const TeamCheckoutContext& conte
     }
 }
 
+bool TeamCheckoutRuntimeService::count_changes()
+{
+    const auto context = resolve_runtime_context(*host_.multi_user_state());
+    if (!context.workspace_ready || !context.lock_owned)
+        return true;
+    const std::lock_guard one_at_a_time(work_mutex_);
+    try {
+        const auto open = context.journal().get_open_status(checkout_id_of(context));
+        if (open && !open->dirty_state())
+            find_open_changes(context);
+        return open.has_value();
+    } catch (const std::exception& error) {
+        LOG.warning("Open changes not counted: {}", error.what());
+        return false;
+    }
+}
+
 WorkingCopy TeamCheckoutRuntimeService::replacing_workspace(
     const TeamCheckoutContext& context, const char* scope, const std::function<WorkingCopy()>& replace)
 {

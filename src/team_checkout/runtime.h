@@ -73,6 +73,9 @@ public:
     TeamCheckoutActionResult continue_offline();
     // Every few seconds while this process holds the lock.
     TeamCheckoutActionResult refresh_checkout_lock();
+    // Compares the working copy with its original: a changed setting enters no journal, and snapshots may not
+    // know of it yet. False when that fails.
+    bool count_changes();
 
 private:
     using Work = std::function<Outcome(const TeamCheckoutContext& context)>;

@@ -1,5 +1,6 @@
 #include "database/change_journal.h"
 #include "database/connection.h"
+#include "database/replacement.h"
 #include "database/schema_gate.h"
 #include "foundation/safe_path.h"
 #include "platform/file.h"
@@ -126,6 +127,7 @@ TEST_F(Connection, ReadsOnAFullDisk)
         }
         test::fill_disk(disk);
         EXPECT_EQ(owner_of(disk / "closed.db"), "Anna");
+        const auto another = open_connection(disk / "crashed.db", Access::read);
         EXPECT_EQ(owner_of(disk / "crashed.db"), "Berta") << "stands in the log only";
     });
 }
@@ -156,9 +158,9 @@ TEST_F(Connection, ReplacesADatabaseTogetherWithItsLog)
         std::filesystem::copy_file(log, log + ".kept");
     }
     std::filesystem::rename(log + ".kept", log); // as a crash leaves it
-    replace_database(source, target);
+    put_in_place(source, target);
     EXPECT_EQ(owner_of(target), "Berta");
-    EXPECT_EQ(owner_of(source), "Berta");
+    EXPECT_FALSE(std::filesystem::exists(source));
 }
 
 TEST_F(Connection, KeepsTheTargetWhenTheSourceIsNoDatabase)
@@ -166,7 +168,7 @@ TEST_F(Connection, KeepsTheTargetWhenTheSourceIsNoDatabase)
     const auto target = new_database("a.db", "Anna");
     const auto source = data_.scratch() / "letter.db";
     test::write_text(source, std::string(5000, 'x'));
-    EXPECT_THROW(replace_database(source, target), SQLite::Exception);
+    EXPECT_THROW(copy_database(source, target), SQLite::Exception);
     EXPECT_EQ(owner_of(target), "Anna");
 }
 

@@ -1,5 +1,6 @@
 #include "database/change_journal.h"
 #include "database/connection.h"
+#include "database/replacement.h"
 #include "database/schema_gate.h"
 #include "foundation/json_file.h"
 #include "foundation/numbers.h"
@@ -59,7 +60,8 @@ TEST(Crash, DISABLED_Writer)
             create_shared_database(folder / "shared.db");
         save_customer(folder / "shared.db", round);
         copy_database(folder / "local.db", folder / "copy.db");
-        replace_database(folder / "shared.db", folder / "replaced.db");
+        copy_database(folder / "shared.db", folder / "next.db");
+        put_in_place(folder / "next.db", folder / "replaced.db");
         write_json_file(folder / "settings.json", {{"round", round}, {"text", std::string(20000, 'x')}});
         if (std::filesystem::exists(folder / "old.db"))
             ensure_schema(folder / "old.db");

@@ -1,4 +1,5 @@
 #include "database/schema_gate.h"
+#include "support/small_disk.h"
 #include "support/store_fixture.h"
 
 #include <fmt/format.h>
@@ -45,6 +46,18 @@ TEST_F(StoreTest, ReadsWithoutTouchingTheFile)
     SQLiteStore nothing(missing, {.read_only = true});
     EXPECT_THROW(nothing.get_setting("due_days"), SQLite::Exception);
     EXPECT_FALSE(std::filesystem::exists(missing.parent_path()));
+}
+
+TEST_F(StoreTest, ReadsWhenTheDiskFills)
+{
+    const auto disk = data_.scratch() / "disk";
+    test::on_small_disk(disk, 2, [&] {
+        SQLiteStore store(disk / "orvedo.db");
+        store.set_setting("due_days", "30");
+        test::fill_disk(disk);
+        EXPECT_EQ(store.get_setting("due_days"), "30");
+        EXPECT_THROW(store.set_setting("due_days", "7"), SQLite::Exception);
+    });
 }
 
 TEST(Store, KeepsTheWriteAheadLogOffSharedFiles)

@@ -290,6 +290,7 @@ TEST_F(ContactImportTest, ChangesAnAddressAsAWholeOrNotAtAll)
         {"Straße;PLZ;Ort", "Tor 1, 2. OG;01067;Dresden", "Tor 1, 2. OG||01067|Dresden|DE|"},
         {"Straße;PLZ;Ort", "Am Bahnhof;01067;Dresden", "Am Bahnhof||01067|Dresden|DE|"},
         {"Straße;PLZ;Ort;Land", "Gänsweg;01067;Dresden;", KEPT},
+        {"Straße;PLZ;Ort", "GÄNSWEG 5;01067;Dresden", "GÄNSWEG 5||01067|Dresden|DE|3. OG"},
         {"Straße;PLZ;Ort", "Gänsweg;04109;Leipzig", KEPT, "Hausnummer, Adresszusatz"},
         {"Strassenname;PLZ;Ort", "Am Tor 1;04109;Leipzig", KEPT, "Straße"},
         {"Straße;PLZ;Ort", "Am Tor 1;;Leipzig", KEPT, "PLZ"},
@@ -311,6 +312,12 @@ TEST_F(ContactImportTest, ChangesAnAddressAsAWholeOrNotAtAll)
             = fmt::format("Die Anschrift bleibt, wie sie gespeichert ist. In der Liste fehlt: {}", missing);
         EXPECT_EQ(std::ranges::count(preview.rows[0].warnings, said), *missing ? 1 : 0) << header;
         EXPECT_EQ(join(result.reasons, "\n"), *missing ? "Zeile 2 (K1): " + said : "") << header;
+    }
+    for (const auto* street : {"Tor 1", "Tor.1", "Tor 1, 2. OG"}) {
+        customers_.upsert_customer(
+            {.customer_number = "K1", .name = "Löb", .street = street, .house_no = "5"});
+        import(file(fmt::format("Kundennummer;Name;Straße\r\nK1;Löb;{}\r\n", street)));
+        EXPECT_EQ(customers_.find_customer("K1")->house_no, "") << "mends what a former import has left";
     }
 }
 

@@ -1,4 +1,5 @@
 #include "database/change_journal.h"
+#include "database/replacement.h"
 #include "database/store.h"
 #include "foundation/json_access.h"
 #include "parties/companies.h"
@@ -157,19 +158,23 @@ TEST_F(ReadCache, NoticesThatTheDatabaseIsAnother)
 {
     save_invoice("R-1", "Bau GmbH");
     const auto backup = data_.scratch() / "backup.db";
+    const auto restore = [&] {
+        database::copy_database(backup, data_.scratch() / "next.db");
+        database::put_in_place(data_.scratch() / "next.db", db_path_);
+    };
     database::copy_database(db_path_, backup);
     save_invoice("R-2", "nur vor der Wiederherstellung");
     SharedCacheService cache(db_path_);
     EXPECT_THAT(ids(cache.list_cached_snapshots()), ElementsAre("R-2", "R-1"));
 
-    database::replace_database(backup, db_path_);
+    restore();
     EXPECT_THAT(ids(cache.list_cached_snapshots()), ElementsAre("R-1"));
 
     // As many changes as before, but others.
     database::copy_database(db_path_, backup);
     save_invoice("R-3", "verloren");
     EXPECT_THAT(ids(cache.list_cached_snapshots()), ElementsAre("R-3", "R-1"));
-    database::replace_database(backup, db_path_);
+    restore();
     save_invoice("R-4", "danach");
     EXPECT_THAT(ids(cache.list_cached_snapshots()), ElementsAre("R-4", "R-1"));
 

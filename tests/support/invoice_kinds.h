@@ -252,11 +252,19 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
                 form.invoice_preceding_number = "RE-2026-0000";
                 form.invoice_preceding_date = "2026-02-01";
             }},
+        {"correction of a paid invoice",
+            [](sales::EditorForm& form, sales::PartyForms&) {
+                form.invoice_variant = "CORRECTION_INVOICE";
+                form.invoice_preceding_number = "RE-2026-0000";
+                form.invoice_preceding_date = "2026-02-01";
+                form.settled_before = {{"paid", 100}, {"credited", 42.8}};
+            }},
         {"down payment",
             [](sales::EditorForm& form, sales::PartyForms&) { form.invoice_variant = "DOWN_PAYMENT"; }},
         {"final invoice",
             [](sales::EditorForm& form, sales::PartyForms&) {
                 form.invoice_variant = "FINAL_INVOICE";
+                form.einvoice_note = "Vielen Dank für Ihren Auftrag.";
                 form.positions = {position("Druck", 1, 1000)};
                 prepay(form, "500", "AR-1");
                 prepay(form, "100,50", "AR-2");
@@ -303,6 +311,7 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
                 form.payment_mandate_id = "M-100";
                 form.payment_creditor_id = "DE98ZZZ09999999999";
                 form.payment_debit_iban = "DE75512108001245126199";
+                form.payment_terms_text = "3 % Skonto bei Bankeinzug #SKONTO#TAGE=7#PROZENT=3.00#";
             }},
         {"card",
             [](sales::EditorForm& form, sales::PartyForms&) {

@@ -189,6 +189,29 @@ TEST_F(Conflicts, EndWhenNothingIsLeftToDecide)
     EXPECT_EQ(test::read_text(share / "document_attachments" / "plan.pdf"), "Plan");
 }
 
+// The number was free again, but the firm goes on with the series of the former draft.
+TEST_F(Conflicts, AnInvoiceComesHomeThoughItsSeriesIsInUse)
+{
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});
+    team.there("INSERT INTO series_templates (id, source_doc_type, source_doc_id, start_date, next_due_date)"
+               " VALUES (1, 'INVOICE', 'RE-1', '2026-01-01', '2026-01-01')");
+    acquire();
+    team.there("UPDATE series_templates SET next_due_date = '2026-02-01', runs_done = 1");
+    team.there("INSERT INTO series_runs (series_id, period_key, run_date, status)"
+               " VALUES (1, '2026-01', '2026-01-01', 'created')");
+    team.here("DELETE FROM series_templates");
+    team.here("DELETE FROM snapshots");
+    team.here(SAVE_DOCUMENT, {"v2", "RE-1", "FINAL", R"({"texts": "verschickt"})"});
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
+    ASSERT_EQ(checkout.list_conflicts().size(), 1u);
+    checkout.settle_conflicts({Side::here});
+    const auto committed = checkout.commit_pending();
+    EXPECT_TRUE(committed.ok) << committed.error;
+    EXPECT_EQ(team.value_there("SELECT snapshot_id || status FROM snapshots"), "v2FINAL");
+    EXPECT_EQ(
+        team.value_there("SELECT count(*) FROM series_runs JOIN series_templates s ON s.id = series_id"), 1);
+}
+
 TEST_F(Conflicts, ADeletedDraftThatStaysKeepsTheNewPdfOfTheFirm)
 {
     team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});

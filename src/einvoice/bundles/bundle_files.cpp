@@ -1,5 +1,6 @@
 #include "einvoice/bundles/bundle_files.h"
 
+#include "foundation/files/archive.h"
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -11,13 +12,7 @@ namespace orvedo::einvoice {
 
 namespace fs = std::filesystem;
 
-BundleFiles::BundleFiles(fs::path root) : root_(std::move(root))
-{
-    for (const auto& entry : fs::recursive_directory_iterator(root_))
-        if (entry.is_regular_file())
-            names_.push_back(replace_all(from_path(entry.path().lexically_relative(root_)), "\\", "/"));
-    std::ranges::sort(names_);
-}
+BundleFiles::BundleFiles(fs::path root) : root_(std::move(root)), names_(files_below(root_)) { }
 
 fs::path BundleFiles::path(std::string_view name) const
 {

@@ -182,11 +182,16 @@ std::string with_discount_lines(const std::string& terms)
     return parts.size() > 1 && lines.ends_with('#') ? lines + "\n" : lines;
 }
 
+std::string typed_terms(const Json& document)
+{
+    return trimmed(
+        first_text(document, {"payment.terms_text", "invoice.payment_terms", "payment.payment_terms"}));
+}
+
 // What was agreed, without the name of a means of payment: that is no term.
 std::string agreed_terms(const Json& document)
 {
-    const auto typed = trimmed(
-        first_text(document, {"payment.terms_text", "invoice.payment_terms", "payment.payment_terms"}));
+    const auto typed = typed_terms(document);
     const auto method = trimmed_at(document, "terms.payment.method");
     return typed.empty() && !sales::is_plain_transfer(method) ? method : typed;
 }
@@ -206,18 +211,43 @@ std::string payment_terms(const Json& document, const std::string& due_date)
         return own.empty() ? sentence(reason) : pdf::fill_payment_text(own, letter.date(due_date));
     }
     const auto way = sales::payment_way(sales::document_payment_means(document));
-    const bool is_debited = way == sales::PaymentWay::direct_debit;
-    if (const auto terms = agreed_terms(document); !terms.empty() && !is_debited)
+    const auto on_day = [&](std::string_view key) {
+        return parse_date(due_date) ? fmt::format("{} {}", letter.t(key), letter.date(due_date))
+                                    : std::string();
+    };
+    if (way == sales::PaymentWay::direct_debit)
+        return with_discount_lines(text_or(on_day("LABEL_DEBIT_DATE"), sentence("PAYMENT_DEBIT")) + "\n"
+            + trimmed(pdf::with_net_terms(typed_terms(document), "")));
+    if (const auto terms = agreed_terms(document); !terms.empty())
         return with_discount_lines(terms);
-    if (parse_date(due_date))
-        return fmt::format(
-            "{} {}", letter.t(is_debited ? "LABEL_DEBIT_DATE" : "LABEL_DUE"), letter.date(due_date));
-    if (is_debited)
-        return sentence("PAYMENT_DEBIT");
+    if (auto due = on_day("LABEL_DUE"); !due.empty())
+        return due;
     if (const auto days = trimmed_at(document, "terms.payment.days"); !days.empty())
         return fmt::format("{}: {}", letter.t("LABEL_TERMS_DAYS"),
             parse_integer(days) ? replace_all(letter.t("TERMS_DAYS"), "{days}", days) : days);
     return way == sales::PaymentWay::transfer ? std::string() : sentence("PAYMENT_OTHER");
+}
+
+// The letter names the VAT in each down payment. Without it the seller owes that VAT a second time; a small
+// business would owe what it names. An imported note may say it already.
+std::string note_of(const Json& document)
+{
+    const auto& letter = letter_language(document);
+    const auto typed = trimmed_at(document, "invoice.einvoice_note");
+    if (sales::is_free_of_vat(document))
+        return typed;
+    auto note = typed;
+    for (const auto& row : sales::settle(document).prepayments) {
+        auto line = letter.t("PREPAYMENT");
+        if (const auto number = text_or(row.invoice_reference, row.reference); !number.empty())
+            line += " " + number;
+        if (!row.date.empty())
+            line += fmt::format(" {} {}", letter.t("DATED"), letter.date(row.date));
+        line += ": " + pdf::named_vat(row.paid, letter);
+        if (!row.paid.tax.is_zero() && typed.find(line) == std::string::npos)
+            note += (note.empty() ? "" : "\n") + line;
+    }
+    return note;
 }
 
 void map_header(EInvoice& invoice, const Json& document)
@@ -234,7 +264,7 @@ void map_header(EInvoice& invoice, const Json& document)
     invoice.payment_terms = payment_terms(document, invoice.due_date);
     if (!sales::nothing_to_pay(document).empty())
         invoice.due_date.clear();
-    invoice.note = text({"invoice.einvoice_note"});
+    invoice.note = note_of(document);
     invoice.project = text({"invoice.project_reference", "reference.project_reference"});
     invoice.contract = text({"invoice.contract_reference", "reference.contract_reference"});
     invoice.purchase_order = text({"invoice.purchase_order_ref", "reference.purchase_order_ref"});
@@ -561,7 +591,7 @@ void settle(EInvoice& invoice, const Json& document)
 {
     auto& totals = invoice.totals;
     const auto settlement = sales::settle(document);
-    auto paid = settlement.paid.gross;
+    auto paid = settlement.paid.gross + settlement.before.sum();
     if (sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE") {
         const auto gross = totals.gross.value_or(Decimal());
         const bool gives_back = gross.is_negative() || (gross.is_zero() && invoice.type_code != "381");

@@ -1,6 +1,6 @@
 #include "einvoice/xrechnung/schematron.h"
 
-#include "foundation/files/xml.h"
+#include "einvoice/xrechnung/svrl_reader.h"
 #include "foundation/job_runner.h"
 #include "foundation/program/java.h"
 #include "foundation/safe_path.h"
@@ -57,13 +57,10 @@ void take_rule(Finding& finding, bool is_assertion)
 
 Finding read_entry(const xmlNode* entry, bool is_assertion)
 {
-    Finding finding{.place = xml_attribute(entry, "location"), .test = xml_attribute(entry, "test")};
-    for (const auto* node = xml_next(entry, entry); node && finding.message.empty();
-         node = xml_next(node, entry))
-        if (xml_name(node) == "text")
-            finding.message = xml_own_text(node);
-    if (finding.message.empty())
-        finding.message = is_assertion ? "Assertion failed" : "Report triggered";
+    auto issue = read_svrl_issue(entry);
+    Finding finding{.place = std::move(issue.location),
+        .message = text_or(issue.message, is_assertion ? "Assertion failed" : "Report triggered"),
+        .test = std::move(issue.test)};
     take_rule(finding, is_assertion);
     const bool is_business_rule = finding.rule.starts_with("BR-") || finding.rule.starts_with("XR-");
     finding.severity = is_assertion ? Severity::error : is_business_rule ? Severity::warning : Severity::info;

@@ -1,6 +1,5 @@
 #include "einvoice/xrechnung/svrl_reader.h"
 
-#include "foundation/files/xml.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
@@ -34,21 +33,20 @@ std::string rule_in(const std::string& message)
     return names_a_rule && to_code_points(rule).size() <= LONGEST_RULE ? rule : std::string();
 }
 
-SvrlIssue read_issue(const xmlNode* assertion)
-{
-    SvrlIssue issue;
-    issue.message = message_of(assertion);
-    issue.rule_id = xml_attribute(assertion, "id");
-    if (issue.rule_id.empty())
-        issue.rule_id = rule_in(issue.message);
-    const std::string weight
-        = to_lower(xml_attribute(assertion, "flag") + " " + xml_attribute(assertion, "role"));
-    issue.severity = weight.find("warn") != weight.npos ? "warning" : "error";
-    issue.location = xml_attribute(assertion, "location");
-    issue.test = xml_attribute(assertion, "test");
-    return issue;
 }
 
+SvrlIssue read_svrl_issue(const xmlNode* entry)
+{
+    SvrlIssue issue;
+    issue.message = message_of(entry);
+    issue.rule_id = xml_attribute(entry, "id");
+    if (issue.rule_id.empty())
+        issue.rule_id = rule_in(issue.message);
+    const std::string weight = to_lower(xml_attribute(entry, "flag") + " " + xml_attribute(entry, "role"));
+    issue.severity = weight.find("warn") != weight.npos ? "warning" : "error";
+    issue.location = xml_attribute(entry, "location");
+    issue.test = xml_attribute(entry, "test");
+    return issue;
 }
 
 std::vector<SvrlIssue> read_svrl_issues(const std::filesystem::path& svrl_path)
@@ -68,7 +66,7 @@ std::vector<SvrlIssue> read_svrl_issues(const std::filesystem::path& svrl_path)
         const xmlNode* root = xmlDocGetRootElement(document.get());
         for (const xmlNode* element = xml_next(root, root); element; element = xml_next(element, root)) {
             if (is_svrl(element, "failed-assert"))
-                issues.push_back(read_issue(element));
+                issues.push_back(read_svrl_issue(element));
         }
     } catch (const XmlError& error) {
         throw std::runtime_error(std::string("SVRL parse error: ") + error.what());

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "foundation/files/xml.h"
+
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -15,6 +17,8 @@ struct SvrlIssue {
     std::string test;
 };
 
+// One entry of a Schematron report, a failed assertion or a successful report.
+SvrlIssue read_svrl_issue(const xmlNode* entry);
 // The failed assertions of a Schematron report in their order. Throws std::runtime_error for a missing file
 // and for one that is no XML.
 std::vector<SvrlIssue> read_svrl_issues(const std::filesystem::path& svrl_path);

@@ -1,6 +1,7 @@
 #include "einvoice/zugferd/pack_builder.h"
 
 #include "einvoice/zugferd/publication.h"
+#include "foundation/files/archive.h"
 #include "foundation/files/work_folder.h"
 #include "foundation/files/xml.h"
 #include "foundation/files/zip_writer.h"

@@ -143,16 +143,6 @@ void unpack_package(const fs::path& zip, const fs::path& target, PackageKind kin
     }
 }
 
-std::vector<std::string> files_below(const fs::path& folder)
-{
-    std::vector<std::string> names;
-    for (const auto& entry : fs::recursive_directory_iterator(folder))
-        if (entry.is_regular_file())
-            names.push_back(replace_all(from_path(entry.path().lexically_relative(folder)), "\\", "/"));
-    std::ranges::sort(names);
-    return names;
-}
-
 std::string to_sorted_json(const Json& value)
 {
     // The library's other kind of object sorts its keys.

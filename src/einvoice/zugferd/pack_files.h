@@ -27,9 +27,6 @@ enum class PackageKind { information_package, profile_pack };
 // Unpacks a package from outside, with limits, and refuses programs in it. Throws PackError.
 void unpack_package(const std::filesystem::path& zip, const std::filesystem::path& target, PackageKind kind);
 
-// Every file below the folder, relative and with "/", in the order of their names.
-std::vector<std::string> files_below(const std::filesystem::path& folder);
-
 // Sorted keys and a final newline, as packs and the store are written.
 std::string to_sorted_json(const Json& value);
 

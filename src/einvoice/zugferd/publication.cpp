@@ -1,6 +1,7 @@
 #include "einvoice/zugferd/publication.h"
 
 #include "einvoice/zugferd/pack_files.h"
+#include "foundation/files/archive.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"

@@ -124,7 +124,7 @@ private:
         const auto length = whole_number(get(block_, "account_length")).value_or(0);
         if (!start || *start <= 0)
             warn("debtor_start_number", "DATEV_DEBTOR_START_NUMBER_INVALID",
-                "Debitor-Startnummer fehlt oder ist ungültig.");
+                "Debitor-Startnummer fehlt oder ist ungültig.", Audience::report); // the usual one counts
         else if (*start < USUAL_DEBTOR_START
             && !is_debtor_account(std::to_string(*start), static_cast<int>(length)))
             warn("debtor_start_number", "DATEV_DEBTOR_START_NUMBER_RANGE_UNUSUAL",

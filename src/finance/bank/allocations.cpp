@@ -12,12 +12,13 @@ namespace orvedo::finance {
 namespace {
 
 // A link has its time in UTC, a document in local time. Where none can be read, it was archived long ago.
+// CASE keeps SQLite from looking at the document of each payment: AND works out both of its sides.
 constexpr const char* LINKED
     = "SELECT l.target_id, t.currency, substr(t.booking_date, 1, 10), t.amount, l.mapped_amount,"
-      " t.amount < 0 AND EXISTS (SELECT 1 FROM snapshots s WHERE s.doc_type = 'INVOICE'"
+      " CASE WHEN t.amount < 0 THEN EXISTS (SELECT 1 FROM snapshots s WHERE s.doc_type = 'INVOICE'"
       " AND s.doc_id = l.target_id AND s.status = 'ARCHIVED' AND l.created_at >= coalesce(datetime(coalesce("
       "CASE WHEN json_valid(s.payload_json) THEN s.payload_json ->> '$.meta.status_updated_at' END,"
-      " s.updated_at), 'utc'), ''))"
+      " s.updated_at), 'utc'), '')) END"
       " FROM bank_tx_links l JOIN bank_transactions t ON t.id = l.bank_transaction_id"
       " WHERE l.target_type IN (?, ?)";
 

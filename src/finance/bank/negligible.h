@@ -9,4 +9,10 @@ constexpr bool is_negligible(long long cents)
     return cents <= NEGLIGIBLE_CENTS;
 }
 
+// What is left when somebody rounds up: he neither deducts it later nor has he paid an invoice with it.
+constexpr bool is_trifle(long long cents)
+{
+    return cents < 1'00;
+}
+
 }

@@ -99,7 +99,7 @@ public:
     }
 
     // The first that its customer may have sent for this document: just what it asks for, or any sum since
-    // then that nothing else of his asks for.
+    // then that nothing else of his asks for. Who names another one that asks for his sum has paid that.
     const TransactionRow* find_sent_for(
         const std::string& id, std::span<const TransactionRow> transactions) const
     {
@@ -108,12 +108,17 @@ public:
             return nullptr;
         const auto may_be_for_it = [&](const TransactionRow& transaction) {
             const auto payment = side_of(transaction);
-            const auto is_asked_for_by = [&](const Candidate& candidate) {
-                return candidate.asks_for(payment) && has_sent(candidate, payment);
-            };
-            return is_asked_for_by(*own)
-                || (has_sent(*own, payment) && own->day <= parse_date(transaction.booking_date)
-                    && std::ranges::none_of(candidates_, is_asked_for_by));
+            if (!has_sent(*own, payment))
+                return false;
+            const auto named = numbers_.find(transaction.purpose);
+            if (own->asks_for(payment))
+                return std::ranges::none_of(
+                    named, [&](size_t place) { return candidates_[place].asks_for(payment); });
+            return !is_trifle(transaction.open_cents()) && named.empty()
+                && own->day <= parse_date(transaction.booking_date)
+                && std::ranges::none_of(candidates_, [&](const Candidate& candidate) {
+                       return candidate.asks_for(payment) && has_sent(candidate, payment);
+                   });
         };
         const auto found = std::ranges::find_if(transactions, may_be_for_it);
         return found == transactions.end() ? nullptr : &*found;
@@ -183,7 +188,8 @@ Contact contact_of(const Contacts& contacts, const std::string& number, const st
     return number.empty() || found == contacts.end() ? Contact{{}, name} : found->second;
 }
 
-Pool open_invoices(const database::SQLiteStore& store, const sales::SalesRepository& repository)
+Pool open_invoices(
+    const database::SQLiteStore& store, const sales::SalesRepository& repository, bool closed = false)
 {
     Pool pool(TARGET_TYPE_OUTGOING_INVOICE);
     try {
@@ -191,7 +197,8 @@ Pool open_invoices(const database::SQLiteStore& store, const sales::SalesReposit
         auto db = store.conn();
         auto reminders = read_reminder_sums(db);
         using enum PaymentStatus;
-        for (auto& item : OpenItems(store, repository).list({.status = {open, partial, overdue}})) {
+        for (auto& item :
+            OpenItems(store, repository).list({.status = {open, partial, overdue}, .closed = closed})) {
             auto contact = contact_of(customers, item.customer_number, item.customer);
             const bool is_partial = item.payment.allocated > Decimal::from_cents(1);
             auto reminded = std::move(reminders[item.id]);
@@ -289,7 +296,8 @@ std::vector<MatchingProposal> BankMatchingService::get_proposals_for_transaction
 std::optional<TransactionRow> BankMatchingService::find_sent_for(
     const std::string& invoice_id, std::span<const TransactionRow> transactions) const
 {
-    const auto invoices = open_invoices(store_, repository_);
+    // Whoever archives what was paid need not link the payment: it is for that invoice.
+    const auto invoices = open_invoices(store_, repository_, true);
     const auto* found = invoices.find_sent_for(invoice_id, transactions);
     return found ? std::optional(*found) : std::nullopt;
 }

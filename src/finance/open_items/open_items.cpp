@@ -155,7 +155,7 @@ std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
     items.reserve(invoices.size());
     for (size_t place = 0; place < invoices.size(); ++place) {
         auto& row = invoices[place];
-        if (!is_open_item(row, payments[place]))
+        if (!is_open_item(row, payments[place]) && !(filter.closed && !payments[place].is_refund))
             continue;
         const auto status = payments[place].status;
         if (!filter.status.empty() && std::ranges::find(filter.status, status) == filter.status.end())
@@ -210,8 +210,7 @@ std::vector<OpenCredit> OpenItems::credits_beside(const OpenItem& item) const
         const auto was_asked_for = [&](const ReminderSum& reminder) {
             return !payment.is_refund && reminder.charges >= sum.to_cents();
         };
-        if (!is_negligible(sum.to_cents())
-            && std::ranges::none_of(reminders[document_id(row)], was_asked_for))
+        if (!is_trifle(sum.to_cents()) && std::ranges::none_of(reminders[document_id(row)], was_asked_for))
             credits.push_back({row.number, row.currency, sum});
     }
     return credits;

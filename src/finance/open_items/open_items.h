@@ -62,6 +62,7 @@ struct OpenItemFilter {
     std::vector<PaymentStatus> status; // one of these; empty: any
     std::string search; // in number and customer
     std::string customer_number;
+    bool closed = false; // those that archiving has closed, too
 };
 
 // Among all invoices that are stored; they are used up.

@@ -229,6 +229,18 @@ UnzipResult safe_extract_zip(const fs::path& zip_path, const fs::path& target, c
     }
 }
 
+std::vector<std::string> files_below(const fs::path& folder)
+{
+    std::vector<std::string> names;
+    for (const auto& entry : fs::recursive_directory_iterator(folder))
+        if (entry.is_regular_file()) {
+            const auto name = entry.path().lexically_relative(folder).generic_u8string();
+            names.emplace_back(name.begin(), name.end());
+        }
+    std::ranges::sort(names);
+    return names;
+}
+
 void remove_tree(const fs::path& path)
 {
     if (fs::is_directory(fs::symlink_status(path)) && !is_link(path)) {

@@ -43,6 +43,9 @@ UnzipResult safe_extract_zip(const std::filesystem::path& zip_path, const std::f
 
 bool is_safe_entry_name(std::string_view name);
 
+// Every file below the folder, relative and with "/", in the order of their names.
+std::vector<std::string> files_below(const std::filesystem::path& folder);
+
 // Deletes a file or a folder with all it holds, read-only files too. A link goes as a link: what it leads to
 // stays. Nothing happens when the path is missing; throws std::filesystem::filesystem_error when anything
 // stays.

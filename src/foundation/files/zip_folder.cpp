@@ -1,5 +1,6 @@
 #include "foundation/files/zip_folder.h"
 
+#include "foundation/files/archive.h"
 #include "foundation/files/zip_writer.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
@@ -32,18 +33,6 @@ bool is_wanted(const std::string& name, const std::vector<std::string>& patterns
     });
 }
 
-std::vector<std::string> names_below(const fs::path& folder)
-{
-    std::vector<std::string> names;
-    for (const auto& entry : fs::recursive_directory_iterator(folder))
-        if (fs::is_regular_file(entry.symlink_status())) {
-            const auto name = entry.path().lexically_relative(folder).generic_u8string();
-            names.emplace_back(name.begin(), name.end());
-        }
-    std::ranges::sort(names);
-    return names;
-}
-
 }
 
 bool create_zip_archive(
@@ -56,11 +45,12 @@ bool create_zip_archive(
         }
         ZipWriter zip(zip_path);
         int count = 0;
-        for (const auto& name : names_below(source)) {
+        for (const auto& name : files_below(source)) {
             const auto file = source / to_path(name);
             std::error_code missing;
             // An archive within the folder does not pack its own predecessor.
-            if (!is_wanted(name, include_patterns) || fs::equivalent(file, zip_path, missing))
+            if (!is_wanted(name, include_patterns) || fs::is_symlink(file)
+                || fs::equivalent(file, zip_path, missing))
                 continue;
             zip.add_file(name, file);
             LOG.debug("ZIP: {}", name);

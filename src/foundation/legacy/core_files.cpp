@@ -83,6 +83,19 @@ fs::path get_preset_dir(PresetKind kind)
     return folder;
 }
 
+std::vector<std::string> preset_names(const fs::path& folder, bool with_hidden)
+{
+    std::vector<std::string> names;
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(folder, error)) {
+        auto name = from_path(entry.path().stem());
+        if (entry.path().extension() == ".json" && (with_hidden || !name.starts_with('_')))
+            names.push_back(std::move(name));
+    }
+    std::ranges::sort(names);
+    return names;
+}
+
 fs::path get_customers_path()
 {
     return get_data_dir() / "kunden.json";

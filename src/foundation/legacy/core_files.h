@@ -16,6 +16,8 @@ enum class PresetKind { invoice, positions, form, offer, oc };
 
 // data/presets/<kind>, created.
 std::filesystem::path get_preset_dir(PresetKind kind);
+// Sorted, without ".json"; names that begin with "_" belong to the program.
+std::vector<std::string> preset_names(const std::filesystem::path& folder, bool with_hidden = false);
 
 std::filesystem::path get_customers_path(); // kunden.json
 std::filesystem::path get_customers_deleted_path();

@@ -97,7 +97,7 @@ const Json& CustomerManager::restore(std::string_view name)
 
 Json CustomerManager::load_deleted()
 {
-    return {{LIST, list_at(read_json_file(get_customers_deleted_path()).value, LIST)}};
+    return {{LIST, read_customers(get_customers_deleted_path())}};
 }
 
 }

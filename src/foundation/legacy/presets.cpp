@@ -8,8 +8,6 @@
 #include "foundation/text.h"
 #include "platform/file.h"
 
-#include <algorithm>
-
 namespace orvedo {
 
 namespace {
@@ -112,14 +110,7 @@ PresetManager::PresetManager(std::filesystem::path base_folder)
 
 std::vector<std::string> PresetManager::list_presets() const
 {
-    std::vector<std::string> names;
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(folder_, error))
-        if (const auto name = from_path(entry.path().filename());
-            name.ends_with(".json") && !name.starts_with('_'))
-            names.push_back(name.substr(0, name.size() - 5));
-    std::sort(names.begin(), names.end());
-    return names;
+    return preset_names(folder_);
 }
 
 std::filesystem::path PresetManager::path_of(std::string_view name) const

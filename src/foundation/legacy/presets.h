@@ -16,7 +16,6 @@ public:
     // The folder for invoices when none is given.
     explicit PresetManager(std::filesystem::path base_folder = {});
 
-    // Sorted, without ".json" and without names that begin with "_".
     std::vector<std::string> list_presets() const;
     // An empty record when there is no readable preset of that name.
     Json load_preset(std::string_view name) const;

@@ -94,6 +94,7 @@ Json direct_debit_rows(const LetterSource& source, const Decimal& amount)
     rows.add("LABEL_DEBIT_ACCOUNT", grouped_iban(trimmed_at(document, "payment.debit_iban")));
     rows.add("LABEL_MANDATE", trimmed_at(document, "payment.mandate_id"));
     rows.add("LABEL_CREDITOR_ID", trimmed_at(document, "payment.creditor_id"));
+    rows.add("LABEL_TERMS", payment_terms(source));
     return rows.take();
 }
 

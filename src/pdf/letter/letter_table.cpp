@@ -2,6 +2,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/context_lines.h"
 #include "pdf/letter/letter_parts.h"
+#include "pdf/letter/payment_context.h"
 #include "sales/document/tax_hints.h"
 #include "sales/form/adjustments.h"
 #include "sales/worth/settlement.h"
@@ -278,12 +279,6 @@ void add_document_adjustments(Totals& totals, const LetterSource& source)
     add(charges, "CHARGE", 1);
 }
 
-bool is_small_business(const LetterSource& source)
-{
-    return sales::is_small_business(source.document)
-        && decimal_at(source.document, "amounts.tax_total").is_zero();
-}
-
 void add_prepayments(Totals& totals, const LetterSource& source)
 {
     const auto& language = source.language;
@@ -300,15 +295,20 @@ void add_prepayments(Totals& totals, const LetterSource& source)
     for (const auto& row : settlement.prepayments) {
         const auto date = language.date(row.date);
         auto note = text_or(row.invoice_reference, row.reference);
-        if (!is_small_business(source) && !row.paid.net.is_zero()) // else nothing but the sum is known
-            note = fmt::format("{}: {} {}, {} {}", text_or(note, source.t("PREPAYMENT")), source.t("NET"),
-                language.amount(row.paid.net), source.t("VAT"), language.amount(row.paid.tax));
+        const bool is_only_sum = sales::is_free_of_vat(source.document) || row.paid.net.is_zero();
+        if (!is_only_sum)
+            note
+                = fmt::format("{}: {}", text_or(note, source.t("PREPAYMENT")), named_vat(row.paid, language));
         totals.add(date.empty() ? source.t("PREPAYMENT")
                                 : fmt::format("{} {} {}", source.t("PREPAYMENT"), source.t("DATED"), date),
             row.paid.gross * sign, note);
     }
-    if (settlement.prepayments.empty() && due != total)
-        totals.add(source.t("ALREADY_PAID"), due - total);
+    const auto& credited = settlement.before.credited;
+    const auto paid = settlement.prepayments.empty() ? total - due - credited : settlement.before.paid;
+    if (!paid.is_zero())
+        totals.add(source.t("ALREADY_PAID"), -paid);
+    if (!credited.is_zero())
+        totals.add(source.t("ALREADY_CREDITED"), -credited);
     if (source.cancels())
         totals.add_strong("SUM_BALANCE", due);
     else if (!settlement.prepayments.empty() || due != total)
@@ -389,11 +389,11 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
     for (const auto& line : list_at(document, "lines"))
         if (decimal_at(line, "tax_rate").is_zero())
             add(own_reason(line));
-    if (is_small_business(source) && small_business.empty() && !all_say_why(document, "E"))
+    if (sales::is_free_of_vat(document) && small_business.empty() && !all_say_why(document, "E"))
         add(source.t("HINT_SMALL_BUSINESS"));
     // What was typed for the whole invoice explains all of its category.
     const auto is_explained = [&](std::string_view category) {
-        if (category == "E" && (is_small_business(source) || !small_business.empty()))
+        if (category == "E" && (sales::is_free_of_vat(document) || !small_business.empty()))
             return true;
         return sales::recipient_owes_tax(category) ? !reverse_charge.empty()
                                                    : !exported.empty() && (category == "G" || !names_exports);
@@ -427,7 +427,7 @@ void add_letter_table(Json& letter, const LetterSource& source)
 
     Totals totals(source);
     add_document_adjustments(totals, source);
-    if (!is_small_business(source)) {
+    if (!sales::is_free_of_vat(document)) {
         totals.add(source.t("SUM_NET"), source.amount(document, "amounts.tax_exclusive"));
         for (const auto& group : groups)
             totals.add(fmt::format("{} {} {}", source.language.percent(group.rate), source.t("VAT_ON"),

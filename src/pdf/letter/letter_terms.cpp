@@ -55,16 +55,13 @@ std::string payment_terms(const LetterSource& source)
 {
     static const std::regex DISCOUNT(
         R"(#SKONTO#TAGE=(\d+)#PROZENT=(\d+(?:\.\d+)?)(?:#BASISBETRAG=(-?[\d.]+))?#)");
-    // What the program writes into invoices made from an order.
-    static const std::regex NET(R"(Zahlbar innerhalb von (\d+) Tagen ohne Abzug\.)");
     auto text = source.text("payment.terms_text");
     std::smatch match;
     while (std::regex_search(text, match, DISCOUNT))
         text = match.prefix().str() + "\n" + in_words(match, source.language, source.currency) + "\n"
             + match.suffix().str();
-    if (std::regex_search(text, match, NET))
-        text = match.prefix().str() + replace_all(source.t("TERMS_NET"), "{days}", match.str(1))
-            + match.suffix().str();
+    const auto way = sales::payment_way(sales::document_payment_means(source.document));
+    text = with_net_terms(text, way == sales::PaymentWay::direct_debit ? "" : source.t("TERMS_NET"));
     std::vector<std::string> lines;
     for (const auto& line : split(text, "\n"))
         if (auto words = trimmed(line); !words.empty())

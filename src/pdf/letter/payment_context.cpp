@@ -7,6 +7,7 @@
 #include "sales/document/invoice_kind.h"
 
 #include <fmt/format.h>
+#include <regex>
 
 namespace orvedo::pdf {
 
@@ -190,6 +191,21 @@ std::string fill_payment_text(std::string text, const std::string& due_date)
             return text.replace(at, next + 1 - at, completed);
     }
     return text;
+}
+
+std::string with_net_terms(const std::string& terms, const std::string& sentence)
+{
+    static const std::regex NET(R"(Zahlbar innerhalb von (\d+) Tagen ohne Abzug\.)");
+    std::smatch match;
+    return std::regex_search(terms, match, NET)
+        ? match.prefix().str() + replace_all(sentence, "{days}", match.str(1)) + match.suffix().str()
+        : terms;
+}
+
+std::string named_vat(const sales::PaidAmounts& paid, const LetterLanguage& language)
+{
+    return fmt::format("{} {}, {} {}", language.t("NET"), language.amount(paid.net), language.t("VAT"),
+        language.amount(paid.tax));
 }
 
 Json settlement_context(const sales::Settlement& settlement)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "pdf/letter/letter_language.h"
 #include "sales/worth/settlement.h"
 
 #include <string>
@@ -16,6 +17,12 @@ Json normalize_payment_for_template(const Json& payment);
 std::string resolve_due_date(const Json& snapshot);
 // Puts the due date where the payment sentence leaves room for it: "{due}" or "Zahlung bis .".
 std::string fill_payment_text(std::string text, const std::string& due_date);
+
+// Says the program's own "Zahlbar innerhalb von 14 Tagen ohne Abzug." in other words, or in none: beside a
+// direct debit it would ask for a transfer.
+std::string with_net_terms(const std::string& terms, const std::string& sentence);
+// "netto 4.000,00, USt 760,00", as the law wants it of each down payment.
+std::string named_vat(const sales::PaidAmounts& paid, const LetterLanguage& language);
 
 // The settlement under the names by which templates know it.
 Json settlement_context(const sales::Settlement& settlement);

@@ -10,10 +10,8 @@ namespace orvedo::sales {
 
 namespace {
 
-// Nobody writes these behind his name.
-constexpr std::string_view NO_PART_OF_NAMES[] = {"einzelunternehmen", "freiberufler"};
-
-// As names end in them, without dots. Who has one of them has said what he is.
+// As names end in them, without dots. Who has one of them has said what he is. Other forms, such as
+// "Freiberufler", belong behind no name.
 constexpr std::string_view FORMS_IN_NAMES[]
     = {"gmbh", "ggmbh", "mbh", "ag", "kg", "kgaa", "ohg", "ug", "se", "ek", "ekfm", "ekfr", "gbr", "egbr",
         "partg", "partgmbb", "eg", "ev", "ltd", "haftung", "aktiengesellschaft", "kommanditgesellschaft",
@@ -43,8 +41,7 @@ std::string legal_name(const Json& company)
     const auto form = trimmed_at(company, "legal_form");
     const bool is_registered
         = !trimmed(first_text(company, {"register", "hr_no", "legal_registration_id"})).empty();
-    return name.empty() || form.empty() || !is_registered || names_legal_form(name)
-            || std::ranges::count(NO_PART_OF_NAMES, to_lower(form)) > 0
+    return name.empty() || !is_registered || names_legal_form(name) || !names_legal_form(form)
         ? name
         : name + " " + form;
 }

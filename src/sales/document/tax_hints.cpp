@@ -51,6 +51,12 @@ bool is_small_business(const Json& document)
         [&](const char* path) { return stored_flag(get_path(document, path)); });
 }
 
+bool is_free_of_vat(const Json& document)
+{
+    return is_small_business(document)
+        && stored_number(get_path(document, "amounts.tax_total")).value_or(Decimal()).is_zero();
+}
+
 bool is_taxed(const Json& item)
 {
     return std::ranges::any_of(std::array{"tax_rate", "vat_rate", "vatrate"},

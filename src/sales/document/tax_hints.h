@@ -19,6 +19,8 @@ constexpr bool recipient_owes_tax(std::string_view vat_category)
 
 // Whether whoever wrote the document charges no VAT at all (§ 19 UStG).
 bool is_small_business(const Json& document);
+// The same, unless the document charges VAT nevertheless.
+bool is_free_of_vat(const Json& document);
 // Whether a position, discount or charge of a document names a rate above 0 %.
 bool is_taxed(const Json& item);
 // The category that counts for a position, discount or charge of a document. Beside a sentence that says why

@@ -15,6 +15,7 @@
 #include "platform/file.h"
 #include "platform/open_document.h"
 #include "sales/files/artifact_journal.h"
+#include "sales/files/document_files.h"
 #include "sales/files/unfinished_artifacts.h"
 
 #include <algorithm>
@@ -159,16 +160,26 @@ struct Issue {
 Issue issue_of(const std::string& snapshot_id)
 {
     constexpr const char* SQL
-        = "SELECT status, CASE WHEN json_valid(payload_json) THEN payload_json -> '$.meta' END AS meta"
-          " FROM snapshots WHERE snapshot_id = ?1"
-          " UNION ALL SELECT status, snapshot_json -> '$.meta' FROM offers WHERE deleted = 0 AND"
+        = "SELECT status, CASE WHEN json_valid(payload_json) THEN payload_json -> '$.meta' END AS meta,"
+          " doc_type, doc_id FROM snapshots WHERE snapshot_id = ?1"
+          " UNION ALL SELECT status, snapshot_json -> '$.meta', 'OFFER', offer_id FROM offers"
+          " WHERE deleted = 0 AND"
           " CASE WHEN json_valid(snapshot_json) THEN snapshot_json ->> '$.meta.snapshot_id' END = ?1"
-          " UNION ALL SELECT status, snapshot_json -> '$.meta' FROM order_confirmations WHERE deleted = 0 AND"
+          " UNION ALL SELECT status, snapshot_json -> '$.meta', 'OC', oc_id FROM order_confirmations"
+          " WHERE deleted = 0 AND"
           " CASE WHEN json_valid(snapshot_json) THEN snapshot_json ->> '$.meta.snapshot_id' END = ?1";
     auto db = connect(database::Access::read);
     const auto row = database::query_row(db, SQL, {snapshot_id});
-    const auto meta = parse_json(text_at(row, "meta")).value_or(Json());
-    const auto status = to_upper(trimmed(text_or(text_at(row, "status"), text_at(meta, "status"))));
+    auto meta = parse_json(text_at(row, "meta")).value_or(Json());
+    auto status = to_upper(trimmed(text_or(text_at(row, "status"), text_at(meta, "status"))));
+    // A restored backup has as a draft what a customer has in hand: the copy knows it.
+    if (status == "DRAFT")
+        if (const auto copy
+            = DocumentFiles(get_artifact_db_path()).read(text_at(row, "doc_type"), text_at(row, "doc_id"));
+            copy && text_at(*copy, "meta.snapshot_id") == snapshot_id) {
+            meta = get(*copy, "meta");
+            status = to_upper(trimmed_at(meta, "status"));
+        }
     auto time = text_at(meta, "issued_at");
     if (time.empty() && status == "FINAL") // of older versions
         time = text_at(meta, "status_updated_at");

@@ -78,9 +78,9 @@ std::filesystem::path DocumentFiles::file(const std::string& doc_type, const std
     const auto safe = sanitize_doc_id(doc_id);
     const auto usual = folder(doc_type) / to_path(safe + ".json");
     const auto own = folder(doc_type) / to_path(safe + "~" + short_hash(doc_id) + ".json");
-    if (std::filesystem::exists(own))
+    if (is_file(own))
         return own;
-    if (!std::filesystem::exists(usual))
+    if (!is_file(usual))
         return usual;
     const auto holder = primary_id_in(usual);
     return holder.empty() || holder == doc_id ? usual : own;
@@ -119,6 +119,23 @@ std::vector<Json> DocumentFiles::read_all(const std::string& doc_type) const
         if (auto record = read_record(path))
             records.push_back(normalized(std::move(*record)));
     return records;
+}
+
+std::optional<Json> DocumentFiles::read_alike(const std::string& doc_type, const std::string& doc_id) const
+{
+    auto record = read_record(folder(doc_type) / to_path(sanitize_doc_id(doc_id) + ".json"));
+    return record ? std::optional(normalized(std::move(*record))) : std::nullopt;
+}
+
+std::vector<std::string> DocumentFiles::names(const std::string& doc_type, const std::string& prefix) const
+{
+    std::vector<std::string> names;
+    const auto begin = sanitize_doc_id(prefix);
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(folder(doc_type), error))
+        if (auto name = from_path(entry.path().stem()); name.starts_with(begin))
+            names.push_back(std::move(name));
+    return names;
 }
 
 bool DocumentFiles::remove(const std::string& doc_type, const std::string& doc_id) const

@@ -39,6 +39,10 @@ public:
     // The same, and also a document whose id has the same safe form, under whichever file name.
     std::optional<Json> find(const std::string& doc_type, const std::string& doc_id) const;
     std::vector<Json> read_all(const std::string& doc_type) const;
+    // The one that has taken the number's file name: its separators may be written otherwise.
+    std::optional<Json> read_alike(const std::string& doc_type, const std::string& doc_id) const;
+    // The file names, without ending, of those whose ids begin so.
+    std::vector<std::string> names(const std::string& doc_type, const std::string& prefix) const;
     bool remove(const std::string& doc_type, const std::string& doc_id) const;
 
     // A later change of the same document takes the place of the first and keeps what that was based on.

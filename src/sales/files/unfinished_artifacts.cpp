@@ -11,6 +11,7 @@
 #include "foundation/settings/binding_context.h"
 #include "foundation/settings/mode_paths.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 #include "sales/files/artifact_journal.h"
 
 namespace orvedo::sales {
@@ -57,6 +58,28 @@ void settle_artifacts()
             LOG.warning("{} stays unsettled: {}", text_at(note, "kind"), failure.what());
         }
     }
+}
+
+void register_issued_files(const Json& document)
+{
+    const auto version = text_at(document, "meta.snapshot_id");
+    const auto type = text_at(document, "meta.doc_type");
+    const auto issued = parse_iso_time(text_at(document, "meta.issued_at"));
+    for (const auto* kind :
+        {KIND_PDF, KIND_XR_XML, KIND_ZUGFERD_XML, KIND_ZUGFERD_HYBRID_PDF, KIND_PDFA_BASE})
+        try {
+            const auto file = active_artifacts_root() / to_path(artifact_rel_path(version, kind, type));
+            std::error_code missing;
+            const auto written = platform::write_time(file, missing);
+            const bool is_of_draft = issued && std::chrono::file_clock::to_sys(written) < *issued;
+            if (missing || is_of_draft)
+                continue;
+            const auto known = get_artifact(version, kind);
+            if (!known || known->sha256 != sha256_file(file))
+                register_stored_file(version, kind, type);
+        } catch (const std::exception& error) {
+            LOG.warning("{} not registered: {}", kind, error.what());
+        }
 }
 
 void forget_unstored_receipts()

@@ -139,6 +139,7 @@ struct EditorForm {
     Json allowances = Json::array(); // of the whole document
     Json charges = Json::array();
     std::vector<PrepaymentRow> prepay_rows;
+    Json settled_before = Json::object(); // as the last save noted it, see SettledBefore
 
     std::string attachments_mode = "NONE"; // "NONE", "MERGE" or "SEPARATE"
     Json attachments_list = Json::array(); // paths and records of stored attachments

@@ -75,6 +75,8 @@ void add_invoice(Json& data, const EditorForm& form)
             {"type_code", type_code}, {"invoice_type_code", type_code}, {"invoice_variant", variant},
             {"storno_mode", mode}, {"display_title", title}, {"sales_order_ref", trimmed(form.so_ref)}};
     put_fields(data, form, INVOICE_FIELDS);
+    if (!form.settled_before.empty())
+        set_path(data, SettledBefore::PATH, form.settled_before);
     auto& doc = data["doc"];
     doc["invoice_variant"] = variant;
     doc["display_title"] = title;

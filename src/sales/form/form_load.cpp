@@ -247,6 +247,7 @@ FormLoad load_form(const Json& snapshot, const EditorForm& before, const PartyFo
         form.charges
             = adjustment_entries(adjustments_at(snapshot, "charges", "document_charges"), "CHARGE", is_open);
         form.prepay_rows = restore_prepayments(get(snapshot, "prepayments"), form.currency);
+        form.settled_before = object_at(snapshot, SettledBefore::PATH);
         load_attachments(form, snapshot);
         load_parties(load.parties, snapshot);
         if (corrects_another(form) && !trimmed(form.invoice_preceding_number).empty())

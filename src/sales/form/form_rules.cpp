@@ -63,14 +63,16 @@ DisplayTotals display_totals(const EditorForm& form)
     const auto sums = form_totals(form);
     DisplayTotals totals{sums.line_net, sums.tax_amount, sums.tax_inclusive, sums.allowance_total,
         sums.charge_total, prepayment_sum(form), 0.0, "Restbetrag:"};
-    const bool is_plan = form.current_doc_type == DocumentType::OFFER || form.prepay_rows.empty();
+    const bool is_settled = !form.settled_before.empty();
+    const bool is_plan
+        = form.current_doc_type == DocumentType::OFFER || (form.prepay_rows.empty() && !is_settled);
     const double due = is_plan ? totals.gross_total - totals.prepayment_gross
                                : settlement_of(form, totals.gross_total).amount_due().to_double();
     if (std::abs(due) >= HALF_A_CENT)
         totals.due = std::abs(due);
     if (due <= -HALF_A_CENT)
         totals.due_caption = "Erstattungsbetrag:";
-    else if (totals.due == 0.0 && totals.prepayment_gross > 0.0)
+    else if (totals.due == 0.0 && (totals.prepayment_gross > 0.0 || is_settled))
         totals.due_caption = "Ausgeglichen:";
     return totals;
 }

@@ -67,6 +67,7 @@ void follow_named(EditorForm& form, const NamedInvoices& named, bool is_small_bu
     };
     follow(&EditorForm::invoice_preceding_date);
     follow(&EditorForm::prepay_rows);
+    form.settled_before.clear(); // the next save knows
     const bool is_corrected = now.small_business.has_value();
     if (has_service_of(form, former) || (is_corrected && has_service_of(form, {})))
         take_service(form, now);
@@ -87,6 +88,7 @@ void forget_corrected(EditorForm& form, const std::string& proposed_day)
     take_service(form, {});
     form.service_date = proposed_day;
     form.prepay_rows.clear();
+    form.settled_before.clear();
 }
 
 }

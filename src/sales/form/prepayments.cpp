@@ -174,7 +174,9 @@ Settlement settlement_of(const EditorForm& form, double total_gross)
         for (const auto& row : form.prepay_rows)
             prepayments.push_back(prepayment_entry(row, form));
     return settle({{"doc", {{"type", form.current_doc_type}, {"currency", form.currency}}},
-        {"invoice", {{"invoice_variant", form.invoice_variant}, {"storno_mode", form.invoice_storno_mode}}},
+        {"invoice",
+            {{"invoice_variant", form.invoice_variant}, {"storno_mode", form.invoice_storno_mode},
+                {"settled_before", form.settled_before}}},
         {"amounts", {{"total_gross", total_gross}}}, {"prepayments", prepayments}});
 }
 

@@ -1,6 +1,7 @@
 #include "sales/form/preset_files.h"
 
 #include "foundation/json_access.h"
+#include "foundation/legacy/core_files.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 
@@ -23,15 +24,7 @@ bool is_file_name(const std::string& name)
 
 std::vector<std::string> PresetFolder::names(bool with_hidden) const
 {
-    std::vector<std::string> names;
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(folder_, error)) {
-        auto name = from_path(entry.path().stem());
-        if (entry.path().extension() == ".json" && (with_hidden || !name.starts_with('_')))
-            names.push_back(std::move(name));
-    }
-    std::ranges::sort(names);
-    return names;
+    return preset_names(folder_, with_hidden);
 }
 
 std::optional<std::string> PresetFolder::find(const std::string& name) const

@@ -233,4 +233,20 @@ long long Series::skip_series_template_due(long long series_id, const std::strin
     return register_series_run(series_id, run);
 }
 
+void Series::count_as_run(const std::string& doc_type, const std::string& doc_id)
+{
+    const auto dash = doc_id.rfind('-');
+    if (dash == doc_id.npos || !parse_integer(doc_id.substr(dash + 1)))
+        return;
+    auto db = store_.conn();
+    const auto series = query_value(db,
+        "SELECT id FROM series_templates t WHERE source_doc_type = ?1"
+        " AND coalesce(nullif(source_doc_number, ''), source_doc_id) = ?2"
+        " AND NOT EXISTS (SELECT 1 FROM series_runs WHERE series_id = t.id AND created_doc_id = ?3)",
+        {doc_type, doc_id.substr(0, dash), doc_id});
+    if (!series.is_null())
+        register_series_run(series.get<long long>(),
+            {.status = "created", .created_doc_type = doc_type, .created_doc_id = doc_id});
+}
+
 }

@@ -39,6 +39,9 @@ public:
     void audit_series_run(long long series_id, long long run_id, const SeriesRun& run) const;
     long long skip_series_template_due(
         long long series_id, const std::string& reason = "manuell übersprungen");
+    // After a restored backup: a document that bears the number of a series counts as its run, so that
+    // nothing is billed a second time.
+    void count_as_run(const std::string& doc_type, const std::string& doc_id);
 
 private:
     const database::SQLiteStore& store_;

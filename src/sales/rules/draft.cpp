@@ -32,7 +32,7 @@ const BlockKeys OWN_VALUES[] = {
     {"invoice",
         {"number", "date", "issue_date", "document_date", "due_date", "service_date", "service_period_start",
             "service_period_end", "preceding_number", "preceding_date", "reference_offer_id",
-            "reference_oc_id", "einvoice_note"}},
+            "reference_oc_id", "einvoice_note", "settled_before"}},
     {"offer", {"number", "offer_number", "date", "document_date", "offer_date", "valid_from", "valid_until"}},
     {"oc",
         {"number", "oc_number", "date", "document_date", "oc_date", "delivery_date", "offer_number",

@@ -71,6 +71,7 @@ void EditedDocument::set_saved(const SnapshotSaveReceipt& receipt, const SalesRe
     form_.last_saved_doc_number = trimmed(form_.doc_number);
     form_.doc_thread_id = receipt.thread_id;
     form_.status = receipt.status;
+    form_.settled_before = receipt.settled_before;
     state_ = {.active = true};
     former_parties_ = {};
     former_type_.reset();
@@ -171,6 +172,7 @@ void EditedDocument::change_type_back(const PartyForms& parties)
     if (was_issued) // it takes nothing that was typed since: this one stays a draft
         return;
     named_invoice_ = named_invoice();
+    form_.settled_before = former.settled_before;
     for (const auto member :
         {&EditorForm::current_doc_id, &EditorForm::last_saved_snapshot_id, &EditorForm::last_saved_doc_number,
             &EditorForm::doc_number, &EditorForm::proposed_number, &EditorForm::status})
@@ -209,9 +211,14 @@ std::optional<Json> EditedDocument::follow(const SalesRepository& repository)
     }
     // Else the next save asks which version counts.
     auto stored = is_saved() ? repository.load_document(form_.current_doc_type, id) : std::nullopt;
-    const bool is_newer = stored
-        && (text_at(*stored, "meta.snapshot_id") != form_.last_saved_snapshot_id
-            || validate_status(form_.current_doc_type, document_status(*stored)) != form_.status);
+    if (!stored)
+        return {};
+    if (text_at(*stored, "meta.snapshot_id") != form_.last_saved_snapshot_id) {
+        // A colleague's may bear the number by now, and this version another one.
+        auto own = repository.load_document(form_.current_doc_type, form_.last_saved_snapshot_id);
+        return own ? std::move(own) : std::move(stored);
+    }
+    const bool is_newer = validate_status(form_.current_doc_type, document_status(*stored)) != form_.status;
     return is_newer ? std::move(stored) : std::nullopt;
 }
 

@@ -14,6 +14,7 @@
 #include "sales/rules/numbering.h"
 #include "sales/steps/former_company_data.h"
 #include "sales/store/document_reader.h"
+#include "sales/store/invoice_claims.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/invoice_chains.h"
 #include "sales/worth/invoice_finder.h"
@@ -108,6 +109,8 @@ public:
             add(credited_before(*named_));
         if (own_.variant != "CANCELLATION_INVOICE")
             look_at_deductions();
+        if (is_set_off && own_.preceding_effect == PrecedingEffect::REPLACES)
+            add(entered_beside_payments(*named_));
         if (own_.variant == "STANDARD" || own_.variant == "FINAL_INVOICE")
             add(forgotten_down_payments());
         if (own_.due_date.empty() && own_.amount_due > 0 && !is_refund(own_))
@@ -289,6 +292,30 @@ private:
 
     // What this one corrects deducts it no longer.
     bool is_corrected(Place place) const { return named_ && chain_of(*named_) == chain_of(place); }
+
+    // What came for the corrected invoice is taken off by itself. Nobody has to enter it.
+    std::string entered_beside_payments(Place named) const
+    {
+        const auto is_known = [&](const DeductedPayment& payment) {
+            return find(issued_, payment)
+                || std::ranges::any_of(chains_.members(chain_of(named)),
+                    [&](Place place) { return std::ranges::count(rows_[place].deducted, payment) > 0; });
+        };
+        std::vector<std::string> entered;
+        for (const auto& payment : own_.deducted)
+            if (!is_known(payment))
+                entered.push_back(money(std::llround(payment.gross * 100), own_.currency));
+        if (entered.empty())
+            return {};
+        auto db = database::open_connection(repository_.db_path(), database::Access::read);
+        const auto paid = read_settled_before(db, rows_, own_).paid.to_cents();
+        return paid <= 0
+            ? std::string()
+            : fmt::format("Für die Rechnung {} sind schon {} eingegangen, die hier von selbst abgezogen "
+                          "werden. Unter „Abschläge“ stehen außerdem {}. Ist es dasselbe Geld, bitte dort "
+                          "entfernen: Es würde zweimal abgezogen.",
+                rows_[named].number, money(paid, own_.currency), join(entered, " und "));
+    }
 
     std::string deducted_too_often(Place chain, long long cents) const
     {

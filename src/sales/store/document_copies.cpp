@@ -8,6 +8,8 @@
 #include "foundation/paths.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "sales/document/document_identity.h"
+#include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_table.h"
 #include "sales/store/sales_repository.h"
@@ -54,6 +56,18 @@ bool is_behind(const Json& last, const fs::path& copies)
     return !known || std::chrono::file_clock::to_sys(written) > *known + A_MOMENT;
 }
 
+bool is_draft(const std::string& status)
+{
+    return normalize_status(status) == DocumentStatus::DRAFT;
+}
+
+// As offers may. Their copy can be older than that.
+bool has_become_draft_again(const std::string& type, const Json& stored, const Json& copy)
+{
+    constexpr const char* TIME = "meta.status_updated_at";
+    return type != DocumentType::INVOICE && text_at(stored, TIME) > text_at(copy, TIME);
+}
+
 // Not the database to which the copies belong: its file was deleted, or replaced by an older one.
 bool is_another(SQLite::Database& db, const DocumentFiles& files, const Json& mark, const Json& last)
 {
@@ -74,12 +88,30 @@ void settle_copy(
 {
     const auto stored = read_document(db, type, id);
     const bool has_copy = type == DocumentType::INVOICE || files.exists(type, id);
-    if (!stored || stored->snapshot.is_null() || !has_copy || files.read(type, id) == stored->snapshot)
+    if (!stored || stored->snapshot.is_null() || !has_copy || files.read(type, id) == stored->snapshot
+        || find_issued_copy(db, files, type, id))
         return;
     files.write(type, id, stored->snapshot);
     LOG.info("Copy of {} written anew", short_document_id(id));
 }
 
+}
+
+std::optional<Json> find_issued_copy(
+    SQLite::Database& db, const DocumentFiles& files, const std::string& type, const std::string& number)
+{
+    if (!files.can_stand_in())
+        return std::nullopt;
+    auto copy = files.read(type, number);
+    if (!copy)
+        copy = files.read_alike(type, number);
+    if (!copy || is_draft(document_status(*copy)))
+        return std::nullopt;
+    const auto stored = read_document(db, type, snapshot_primary_id(*copy));
+    const bool is_known = stored
+        && (!is_draft(stored->snapshot.is_null() ? stored->status : document_status(stored->snapshot))
+            || has_become_draft_again(type, stored->snapshot, *copy));
+    return is_known ? std::nullopt : std::move(copy);
 }
 
 void settle_copies(const SalesRepository& repository)
@@ -106,8 +138,10 @@ void take_back_copy(const fs::path& database, const std::string& type, const std
 {
     try {
         const DocumentFiles files(database);
-        files.remove(type, id);
         auto db = database::open_connection(database, database::Access::read);
+        if (find_issued_copy(db, files, type, id))
+            return;
+        files.remove(type, id);
         settle_copy(db, files, type, id);
     } catch (const std::exception& error) {
         LOG.warning("Copy of {} not written: {}", short_document_id(id), error.what());
@@ -125,6 +159,24 @@ void bind_to_copies(const SalesRepository& repository)
 {
     auto db = database::open_connection(repository.db_path(), database::Access::read);
     write_json_file(mark_file(), last_change(db));
+}
+
+void release_copies(const ReleasedCopies& state)
+{
+    try {
+        write_json_file(mark_file(), // no change of any database
+            {{"released", true}, {"last_day", state.last_day}, {"with_offers", state.with_offers}});
+    } catch (const std::exception& error) {
+        LOG.warning("Copies still belong to the former database: {}", error.what());
+    }
+}
+
+std::optional<ReleasedCopies> find_released_copies()
+{
+    const auto mark = read_json_file(mark_file()).value;
+    if (!flag_at(mark, "released"))
+        return std::nullopt;
+    return ReleasedCopies{text_at(mark, "last_day"), flag_at(mark, "with_offers")};
 }
 
 }

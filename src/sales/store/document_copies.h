@@ -1,13 +1,26 @@
 #pragma once
 
+#include "foundation/json.h"
+
 #include <filesystem>
+#include <optional>
 #include <string>
+
+namespace SQLite {
+class Database;
+}
 
 // Beside the local database lies a copy of each invoice. It is written after the document, and the program
 // may die in between.
 namespace orvedo::sales {
 
+class DocumentFiles;
 class SalesRepository;
+
+// The copy of what a customer has in hand while the database knows nothing of it, or only the draft: a backup
+// has taken its place. No other document gets the number, and nothing overwrites the copy.
+std::optional<Json> find_issued_copy(
+    SQLite::Database& db, const DocumentFiles& files, const std::string& type, const std::string& number);
 
 // Writes the copies anew of documents that have changed since the last start. Not when another database has
 // taken the place of the one they belong to: the user decides which versions count (find_newer_copies).
@@ -20,5 +33,13 @@ void take_back_copy(const std::filesystem::path& database, const std::string& ty
 bool belongs_to_copies(const SalesRepository& repository);
 // From now on it is, whatever the copies say.
 void bind_to_copies(const SalesRepository& repository);
+
+// Another database takes the place of theirs: each start asks what counts until the user has decided it.
+struct ReleasedCopies {
+    std::string last_day; // "30.12.2025", as far as that database goes; empty when it began anew
+    bool with_offers = false; // those of later days have copies, too
+};
+void release_copies(const ReleasedCopies& state);
+std::optional<ReleasedCopies> find_released_copies();
 
 }

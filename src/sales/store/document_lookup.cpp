@@ -11,9 +11,11 @@
 #include "sales/document/normalized.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/rules/draft.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/document_table.h"
 
 #include <fmt/format.h>
+#include <set>
 
 namespace orvedo::sales {
 
@@ -102,7 +104,26 @@ std::optional<Json> SalesRepository::load_dunning(const std::string& dunning_id)
 
 bool SalesRepository::document_exists(const std::string& doc_type, const std::string& doc_id) const
 {
-    return !stored_id(normalize_doc_type(doc_type), doc_id).empty();
+    const auto type = normalize_doc_type(doc_type);
+    if (!stored_id(type, doc_id).empty())
+        return true;
+    if (doc_id.empty() || !use_db_ || !files_.can_stand_in())
+        return false;
+    auto db = connect(database::Access::read);
+    return find_issued_copy(db, files_, type, doc_id).has_value();
+}
+
+std::optional<Json> SalesRepository::find_number_holder(
+    const std::string& doc_type, const std::string& number) const
+{
+    const auto type = normalize_doc_type(doc_type);
+    if (use_db_ && files_.can_stand_in()) {
+        auto db = connect(database::Access::read);
+        if (auto issued = find_issued_copy(db, files_, type, number))
+            return issued;
+    }
+    const auto id = stored_id(type, number);
+    return id.empty() ? std::nullopt : load_document(type, id);
 }
 
 std::string SalesRepository::stored_id(const std::string& type, const std::string& doc_id) const
@@ -122,13 +143,21 @@ std::optional<std::string> SalesRepository::first_free_number(
     std::optional<SQLite::Database> db;
     if (use_db_)
         db.emplace(connect(database::Access::read));
+    // Until the user has decided what becomes of them, drafts keep their copies, too.
+    const bool all_copies_count = !db || (files_.can_stand_in() && find_released_copies());
+    const auto is_free = [&](const std::string& number) {
+        if (all_copies_count && files_.exists(type, number))
+            return false;
+        return !db
+            || (find_document_id(*db, type, number).empty() && !find_issued_copy(*db, files_, type, number));
+    };
     for (int attempt = 0; attempt < 50; ++attempt) {
         auto number = next_number();
         if (number.empty())
             break;
         if (binding_.checkout_journal)
             number += CHECKOUT_MARK;
-        if (db ? find_document_id(*db, type, number).empty() : !files_.exists(type, number))
+        if (is_free(number))
             return number;
     }
     return std::nullopt;
@@ -142,6 +171,13 @@ std::vector<std::string> SalesRepository::ids_with_prefix(
     if (use_db_) {
         auto db = connect(database::Access::read);
         ids = document_ids_with_prefix(db, type, prefix);
+        std::set<std::string> known;
+        for (const auto& id : ids)
+            known.insert(sanitize_doc_id(id));
+        for (const auto& name : files_.names(type, prefix))
+            if (!known.contains(name))
+                if (const auto issued = find_issued_copy(db, files_, type, name))
+                    ids.push_back(snapshot_primary_id(*issued));
     } else {
         for (const Json& document : files_.read_all(type))
             if (auto id = snapshot_primary_id(document); id.starts_with(prefix))

@@ -20,9 +20,12 @@
 #include "sales/document/snapshot_model.h"
 #include "sales/files/artifact_store.h"
 #include "sales/files/picked_files.h"
+#include "sales/rules/draft.h"
 #include "sales/rules/invoice_audit.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/document_table.h"
 #include "sales/store/preceding_invoice.h"
+#include "sales/worth/settlement.h"
 #include "shared_db/writer_lock.h"
 
 #include <fmt/format.h>
@@ -179,6 +182,7 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     receipt.thread_id = text_at(snapshot, "doc.thread_id");
     receipt.doc_type = identity.doc_type;
     receipt.status = identity.status;
+    receipt.settled_before = object_at(snapshot, SettledBefore::PATH);
     receipt.saved_to = in_database ? "DB" : "JSON";
     if (const auto pdf = resolve_pdf_path(identity.doc_type, identity.doc_id))
         receipt.pdf_path = from_path(*pdf);
@@ -199,10 +203,16 @@ std::optional<StoredDocument> SalesRepository::store(
         auto db = connect(database::Access::write);
         SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
         auto previous = read_document(db, type, id);
-        check_change(identity, previous, options);
+        const auto copy = opened_copy(db, identity, previous, options);
+        const auto known = copy ? std::optional(StoredDocument{id, {}, *copy, {}}) : previous;
+        check_change(identity, known, options);
+        if (copy && previous) {
+            snapshot = *copy; // as the customer has it
+            set_status(snapshot, status);
+        }
         if (previous && previous->snapshot.is_null())
             files_.keep_recovery_copy(type, id, previous->payload);
-        if (identity.is_invoice() && may_change_meaning(identity, previous, options))
+        if (identity.is_invoice() && may_change_meaning(identity, known, options))
             note_preceding_effect(db, snapshot);
         write_document(db, type, id, snapshot);
         database::append_change_journal_entry(db, "snapshots", id, "UPSERT");
@@ -227,6 +237,25 @@ std::optional<StoredDocument> SalesRepository::store(
                                database::describe_failure(error)),
             copy);
     }
+}
+
+// The user may have opened a copy, since a restored backup lacks its document or has the draft only. What is
+// issued stays as it is.
+std::optional<Json> SalesRepository::opened_copy(SQLite::Database& db, const DocumentIdentity& identity,
+    const std::optional<StoredDocument>& stored, const SaveOptions& options) const
+{
+    const auto& [type, id, version, status] = identity;
+    if (!options.based_on || !files_.can_stand_in())
+        return std::nullopt;
+    auto issued = find_issued_copy(db, files_, type, id);
+    if (issued && (text_at(*issued, "meta.snapshot_id") != version || status == DocumentStatus::DRAFT))
+        throw SaveConflict(fmt::format(
+            "Die Nummer '{}' gehört einem Dokument, das schon ausgestellt ist. Die Datenbank kennt es so "
+            "nicht, weil eine Datensicherung wiederhergestellt wurde. Bitte wählen Sie eine andere Nummer.",
+            id));
+    auto copy = issued || stored ? std::move(issued) : files_.read(type, id);
+    const bool is_opened = copy && text_at(*copy, "meta.snapshot_id") == *options.based_on;
+    return is_opened ? std::move(copy) : std::nullopt;
 }
 
 std::optional<StoredDocument> SalesRepository::store_in_file(
@@ -367,8 +396,12 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
             database::append_change_journal_entry(db, "snapshots", id, "UPSERT");
         SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
         const auto stored = id.empty() ? std::nullopt : read_document(db, type, id);
-        if (!stored)
+        const auto issued = find_issued_copy(db, files_, type, id.empty() ? requested : id);
+        if (!stored) {
+            if (issued)
+                check_deletion(type, requested, document_status(*issued), effective_role());
             return files_.can_stand_in() && files_.remove(type, requested);
+        }
         check_deletion(type, id, stored_status(*stored), effective_role());
         if (type == DocumentType::INVOICE)
             finance::forget_invoice(db, id);
@@ -376,8 +409,7 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         end_papers(db, type, id);
         database::append_change_journal_entry(db, "snapshots", id, "DELETE");
         // Its copy would bring the document back.
-        files_.remove(type, id);
-        if (files_.exists(type, id))
+        if (!issued && !files_.remove(type, id) && files_.exists(type, id))
             throw StorageError(fmt::format(
                 "'{}' wurde nicht gelöscht: Die Sicherungskopie in „{}“ lässt sich nicht entfernen.", id,
                 from_path(files_.folder(type))));

@@ -2,6 +2,12 @@
 
 #include "finance/bank/allocations.h"
 #include "finance/bank/bank_terms.h"
+#include "finance/bank/negligible.h"
+#include "sales/document/lifecycle.h"
+#include "sales/worth/preceding.h"
+
+#include <algorithm>
+#include <cstdlib>
 
 namespace orvedo::sales {
 
@@ -25,12 +31,37 @@ std::vector<Payment> payments_in(
 MoneyReceived read_money_received(
     const database::SQLiteStore& store, std::span<const ArchiveRow> invoices, std::string_view last_day)
 {
-    const auto linked = finance::LinkedPayments::read(store, finance::TARGET_TYPE_OUTGOING_INVOICE);
+    auto db = store.conn();
+    return read_money_received(db, invoices, last_day);
+}
+
+MoneyReceived read_money_received(
+    SQLite::Database& db, std::span<const ArchiveRow> invoices, std::string_view last_day)
+{
+    const auto linked = finance::LinkedPayments::read(db, finance::TARGET_TYPE_OUTGOING_INVOICE);
     MoneyReceived received;
     for (const auto& row : invoices)
         if (const auto payments = linked.list(document_id(row)); !payments.empty())
             received.emplace(document_id(row), payments_in(row.currency, payments, last_day));
     return received;
+}
+
+SettledBefore read_settled_before(SQLite::Database& db, std::vector<ArchiveRow> others, ArchiveRow correction)
+{
+    if (const auto draft = std::ranges::find(others, correction.id, &ArchiveRow::id); draft != others.end()) {
+        correction.created_at = draft->created_at;
+        others.erase(draft);
+    }
+    correction.status = DocumentStatus::FINAL;
+    const auto claim = signed_cents(correction, correction.amount_due);
+    others.push_back(std::move(correction));
+    const auto worth = read_invoice_worths(others, read_money_received(db, others)).invoices.back();
+    // The bank's fees are no part of the invoice, nor is what others of its chain ask for.
+    const auto open = worth.open() - worth.bank_fees;
+    const auto gone = claim - (finance::is_negligible(std::abs(open)) ? 0 : open);
+    const auto settled = claim < 0 ? std::min(0LL, gone) : std::max(0LL, gone);
+    const auto paid = std::clamp(worth.paid, 0LL, std::max(0LL, settled));
+    return {Decimal::from_cents(paid), Decimal::from_cents(settled - paid)};
 }
 
 }

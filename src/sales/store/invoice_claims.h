@@ -2,6 +2,7 @@
 
 #include "database/store.h"
 #include "sales/worth/invoice_worth.h"
+#include "sales/worth/settlement.h"
 
 #include <span>
 #include <string_view>
@@ -12,5 +13,12 @@ namespace orvedo::sales {
 // the bank had booked by then, whenever it was linked.
 MoneyReceived read_money_received(
     const database::SQLiteStore& store, std::span<const ArchiveRow> invoices, std::string_view last_day = {});
+MoneyReceived read_money_received(
+    SQLite::Database& db, std::span<const ArchiveRow> invoices, std::string_view last_day = {});
+
+// What the customer no longer owes of the claim that a complete correction takes over, as if it were issued
+// now beside the other stored invoices.
+SettledBefore read_settled_before(
+    SQLite::Database& db, std::vector<ArchiveRow> others, ArchiveRow correction);
 
 }

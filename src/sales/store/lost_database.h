@@ -22,4 +22,11 @@ std::vector<Json> find_newer_copies(const SalesRepository& repository);
 // Stores them, and answers what could not be stored and why. Those keep their copies.
 std::vector<std::string> take_over_copies(SalesRepository& repository, std::vector<Json> copies);
 
+// A backup has taken the former database's place, or will at the next start. Offers and order confirmations
+// have no copies: those get one that the backup lacks or has in an older version.
+void release_copies_of(const std::filesystem::path& former, const std::filesystem::path& present);
+
+// "30.12.2025", the day of the last change that the database knows of; empty when it knows of none.
+std::string day_of_last_change(const std::filesystem::path& database);
+
 }

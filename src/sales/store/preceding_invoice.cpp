@@ -5,7 +5,9 @@
 #include "foundation/json_access.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
+#include "sales/store/document_list.h"
 #include "sales/store/document_table.h"
+#include "sales/store/invoice_claims.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/invoice_finder.h"
 #include "sales/worth/preceding.h"
@@ -41,6 +43,19 @@ std::optional<Json> find(SQLite::Database& db, const std::string& typed)
     return found && found->snapshot.is_object() ? std::optional(std::move(found->snapshot)) : std::nullopt;
 }
 
+void note_settled_before(SQLite::Database& db, Json& invoice)
+{
+    SettledBefore before;
+    if (text_at(invoice, PrecedingEffect::PATH) == PrecedingEffect::REPLACES)
+        before = read_settled_before(db, list_document_rows(db, DocumentType::INVOICE).rows,
+            extract_archive_row(invoice, DocumentType::INVOICE));
+    if (!before.paid.is_zero() || !before.credited.is_zero())
+        set_path(invoice, SettledBefore::PATH,
+            {{"paid", before.paid.to_double()}, {"credited", before.credited.to_double()}});
+    else if (flag_at(invoice, SettledBefore::PATH))
+        set_path(invoice, SettledBefore::PATH, nullptr);
+}
+
 }
 
 std::optional<Json> find_issued_invoice(const SalesRepository& repository, const std::string& typed)
@@ -62,6 +77,7 @@ void note_preceding_effect(SQLite::Database& db, Json& invoice)
         set_path(invoice, PrecedingEffect::PATH, effect);
     else if (flag_at(invoice, PrecedingEffect::PATH))
         set_path(invoice, PrecedingEffect::PATH, nullptr);
+    note_settled_before(db, invoice);
 }
 
 }

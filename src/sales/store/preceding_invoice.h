@@ -17,8 +17,8 @@ class SalesRepository;
 // By its number as a person typed it, among those that were issued.
 std::optional<Json> find_issued_invoice(const SalesRepository& repository, const std::string& typed);
 
-// Notes in an invoice that is about to be stored what it does to the one that it names. Works within the
-// caller's transaction.
+// Notes in an invoice that is about to be stored what it does to the one that it names, and what is settled
+// of that one. Works within the caller's transaction.
 void note_preceding_effect(SQLite::Database& db, Json& invoice);
 
 }

@@ -81,6 +81,7 @@ struct SnapshotSaveReceipt {
     std::string status;
     std::string saved_to; // "DB", or "JSON" while the database cannot be used
     std::string pdf_path;
+    Json settled_before; // a record, see SettledBefore
     // Set when a team checkout has stored the document but could not enter it in its journal.
     std::string journal_error;
 };
@@ -136,13 +137,16 @@ public:
     // The same, and also dunning letters: the invoice with the letter's number and date.
     std::optional<Json> load_document(const std::string& doc_type, const std::string& doc_id) const;
     bool delete_document(const std::string& doc_type, const std::string& doc_id);
-    // True when the number is taken, however its separators are written. Reads one index entry.
+    // True when the number is taken, however its separators are written: by a stored document, or by one that
+    // a customer has in hand while a restored backup knows nothing of it.
     bool document_exists(const std::string& doc_type, const std::string& doc_id) const;
+    // The document that has taken it, as the customer has it.
+    std::optional<Json> find_number_holder(const std::string& doc_type, const std::string& number) const;
     // Asks for one number after the other until it gets one that no document has; at most 50 times. In a team
     // checkout the number ends with a mark of its own.
     std::optional<std::string> first_free_number(
         const std::string& doc_type, const std::function<std::string()>& next_number) const;
-    // The ids of living documents that begin so, without the mark of a checkout, read from the index.
+    // The ids of documents that begin so, without the mark of a checkout.
     std::vector<std::string> ids_with_prefix(const std::string& doc_type, const std::string& prefix) const;
     bool can_edit_document(const std::string& doc_id) const;
     bool can_delete_document(const std::string& doc_id) const;
@@ -170,17 +174,9 @@ public:
     {
         return list_documents("OFFER", filter);
     }
-    std::vector<ArchiveRow> list_offers_for_archive_strict(const ArchiveFilter& filter = {}) const
-    {
-        return list_documents_strict("OFFER", filter);
-    }
     std::vector<ArchiveRow> list_ocs_for_archive(const ArchiveFilter& filter = {}) const
     {
         return list_documents("OC", filter);
-    }
-    std::vector<ArchiveRow> list_ocs_for_archive_strict(const ArchiveFilter& filter = {}) const
-    {
-        return list_documents_strict("OC", filter);
     }
     std::vector<DunningArchiveRow> list_dunnings_for_archive(const ArchiveFilter& filter = {}) const;
 
@@ -231,6 +227,8 @@ private:
     SnapshotSaveReceipt save(Json& snapshot, const SaveOptions& options);
     std::optional<StoredDocument> store(
         const DocumentIdentity& identity, Json& snapshot, const SaveOptions& options);
+    std::optional<Json> opened_copy(SQLite::Database& db, const DocumentIdentity& identity,
+        const std::optional<StoredDocument>& stored, const SaveOptions& options) const;
     std::optional<StoredDocument> store_in_file(
         const DocumentIdentity& identity, const Json& snapshot, const SaveOptions& options);
     void check_change(const DocumentIdentity& identity, const std::optional<StoredDocument>& previous,

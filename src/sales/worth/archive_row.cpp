@@ -127,7 +127,7 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
     row.tax = first_amount(snapshot, {"amounts.tax_total", "totals.tax_total"});
     row.net = round2_half_even(row.amount - row.tax);
     const auto settlement = settle(snapshot);
-    row.amount_due = settlement.due ? settlement.due->to_double() : row.amount;
+    row.amount_due = settlement.due ? settlement.claim().to_double() : row.amount;
     row.status = normalize_status(first_text(snapshot, {"meta.status", "doc.status"}));
     row.due_date = columns.due_date.empty() ? "" : text_at(snapshot, columns.due_date);
     row.currency = first_text(snapshot, {"doc.currency"});

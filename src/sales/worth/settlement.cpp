@@ -54,6 +54,13 @@ std::optional<Decimal> first_amount(const Json& amounts, std::initializer_list<s
     return std::nullopt;
 }
 
+SettledBefore noted_before(const Json& document)
+{
+    const auto& noted = object_at(document, SettledBefore::PATH);
+    const auto amount = [&](const char* key) { return stored_number(get(noted, key)).value_or(Decimal()); };
+    return {amount("paid"), amount("credited")};
+}
+
 bool takes_prepayments(const Json& document)
 {
     return normalize_doc_type(snapshot_doc_type(document)) != DocumentType::OFFER
@@ -102,7 +109,7 @@ Settlement settle(const Json& document)
         !currency.empty())
         result.currency = currency;
     result.total = first_amount(amounts, {"total_gross", "payable"}).value_or(Decimal());
-    if (takes_prepayments(document))
+    if (takes_prepayments(document)) {
         for (const auto& row : list_at(document, "prepayments"))
             if (row.is_object()) {
                 const auto& paid
@@ -111,12 +118,16 @@ Settlement settle(const Json& document)
                 result.paid.tax += paid.tax;
                 result.paid.gross += paid.gross;
             }
+        result.before = noted_before(document);
+    }
     // An invoice below zero refunds what was paid as well, and its cancellation claims that back.
     result.gives_back
         = result.total.is_negative() && is_credit(document) && !counts_turned(document, result.total);
     result.due = result.prepayments.empty() ? first_amount(amounts, {"amount_due", "payable", "total_gross"})
         : result.gives_back                 ? result.total + result.paid.gross
                                             : result.total - result.paid.gross;
+    if (result.due)
+        *result.due -= result.before.sum();
     return result;
 }
 

@@ -30,6 +30,17 @@ struct Prepayment {
     PaidAmounts paid;
 };
 
+// What was settled of an invoice when this one took its place. Letter and e-invoice say it as it was on that
+// day; the books hold the payments themselves.
+struct SettledBefore {
+    static constexpr const char* PATH = "invoice.settled_before";
+
+    Decimal paid;
+    Decimal credited; // by credit notes and discounts
+
+    Decimal sum() const { return paid + credited; }
+};
+
 // What a document asks for: the one answer for letter, payment code, e-invoice, lists and open items.
 struct Settlement {
     std::string currency = "EUR";
@@ -37,10 +48,13 @@ struct Settlement {
     std::vector<Prepayment> prepayments; // never those of an offer: they are a plan
     PaidAmounts paid;
     bool gives_back = false; // a refund below zero: what was paid brings it closer to nothing, too
+    SettledBefore before;
     std::optional<Decimal> due; // below zero when money is to be paid back; unset without any total
 
     bool is_refund() const { return due && due->is_negative(); }
     Decimal amount_due() const { return due.value_or(Decimal()); }
+    // For the books: with what was settled before.
+    Decimal claim() const { return amount_due() + before.sum(); }
 };
 
 Settlement settle(const Json& document);

@@ -7,11 +7,6 @@ namespace orvedo::team_checkout {
 
 using Kind = RowChange::Kind;
 
-bool is_trace(std::string_view table)
-{
-    return table == "audit_events" || table == "change_journal";
-}
-
 Owners::Owners(TableRows& copy, TableRows& basis, const std::vector<RowChange>& changes)
     : copy_(copy), basis_(basis)
 {

@@ -7,9 +7,6 @@
 
 namespace orvedo::team_checkout {
 
-// Rows of these are only ever added, and numbered where they arrive.
-bool is_trace(std::string_view table);
-
 // To what each change of a working copy belongs.
 class Owners {
 public:

@@ -4,16 +4,18 @@
 #include "platform/identity.h"
 #include "team_checkout/merge/same_rows.h"
 
+#include <algorithm>
+
 namespace orvedo::team_checkout {
 
 using Kind = RowChange::Kind;
 
 namespace {
 
-void put_back_rows(SQLite::Database& fresh_copy, const Conflict& conflict)
+void put_back_rows(SQLite::Database& fresh_copy, const std::vector<RowChange>& changes)
 {
     TableRows db(fresh_copy);
-    for (const auto& change : conflict.changes) {
+    for (const auto& change : changes) {
         const auto& info = db.info(change.table);
         if (change.kind == Kind::remove) {
             db.remove(change.table, change.key);
@@ -34,27 +36,36 @@ void put_back_rows(SQLite::Database& fresh_copy, const Conflict& conflict)
     }
 }
 
-}
-
-bool put_back(SQLite::Database& fresh_copy, const Conflict& conflict)
+// All of them or none.
+bool try_changes(SQLite::Database& fresh_copy, const std::vector<RowChange>& changes)
 {
-    fresh_copy.exec("PRAGMA defer_foreign_keys=ON; SAVEPOINT conflict");
-    bool fits = true;
+    fresh_copy.exec("PRAGMA defer_foreign_keys=ON; SAVEPOINT changes");
+    bool fits = false;
     try {
-        put_back_rows(fresh_copy, conflict);
+        put_back_rows(fresh_copy, changes);
         fits = !has_open_references(fresh_copy);
     } catch (const SQLite::Exception& error) {
         if (!is_misfit(error))
             throw;
-        fits = false;
     }
-    if (!fits) {
-        fresh_copy.exec("ROLLBACK TO conflict");
-        for (const auto& change : conflict.changes)
-            keep_in_audit_trail(fresh_copy, conflict.name, change.row);
-    }
-    fresh_copy.exec("RELEASE conflict");
+    fresh_copy.exec(fits ? "RELEASE changes" : "ROLLBACK TO changes; RELEASE changes");
     return fits;
+}
+
+}
+
+bool put_back(SQLite::Database& fresh_copy, const Conflict& conflict)
+{
+    auto changes = conflict.changes;
+    if (try_changes(fresh_copy, changes))
+        return true;
+    // The firm may have built on what was deleted here: that stays, and the user decides about the rest.
+    std::erase_if(changes, [](const RowChange& change) { return change.kind == Kind::remove; });
+    if (!std::ranges::all_of(changes, is_trace, &RowChange::table) && try_changes(fresh_copy, changes))
+        return true;
+    for (const auto& change : conflict.changes)
+        keep_in_audit_trail(fresh_copy, conflict.name, change.row);
+    return false;
 }
 
 void keep_in_audit_trail(SQLite::Database& db, const std::string& name, const Json& replaced)

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/same_contents.h"
 #include "team_checkout/merge/differences.h"
 
 #include <algorithm>
@@ -65,24 +66,44 @@ constexpr std::pair<std::string_view, std::string_view> OTHER_NAMES[] = {
     {"series_template", "series_templates"},
 };
 
-struct Noun {
-    std::string_view table;
-    const char* noun;
-    std::initializer_list<std::string_view> names;
-};
+using enum TableRule::Both;
+using enum TableRule::Beside;
 
-const Noun NOUNS[] = {
-    {"snapshots", "Dokument", {"doc_id"}},
-    {"offers", "Angebot", {"offer_id"}},
-    {"order_confirmations", "Auftragsbestätigung", {"oc_id"}},
-    {"customers", "Kunde", {"customer_number", "name"}},
-    {"suppliers", "Firmenprofil", {"name"}},
-    {"vendors", "Lieferant", {"vendor_number", "name"}},
-    {"bank_transactions", "Bankbuchung", {"counterparty_name", "purpose", "booking_date"}},
-    {"bank_profiles", "Bankkonto", {"profile_name"}},
-    {"incoming_documents", "Eingangsbeleg", {"invoice_number", "source_filename"}},
-    {"series_templates", "Serie", {"template_label", "source_doc_number", "source_doc_id"}},
-    {"settings", "Einstellung", {"key"}},
+const TableRule TABLES[] = {
+    {.table = "artifacts", .both = file, .beside = stays},
+    {.table = "audit_events", .is_trace = true},
+    {.table = "bank_import_runs", .both = theirs},
+    {.table = "bank_profiles", .noun = "Bankkonto", .names = {"profile_name"}},
+    {.table = "bank_transactions",
+        .noun = "Bankbuchung",
+        .names = {"counterparty_name", "purpose", "booking_date"},
+        .both = theirs},
+    {.table = "bank_tx_links", .both = theirs, .beside = stays, .is_addition = true, .needs_parent = true},
+    {.table = "change_journal", .is_trace = true},
+    {.table = "customers", .noun = "Kunde", .names = {"customer_number", "name"}},
+    {.table = "deleted_suppliers", .tells_deletion = true},
+    {.table = "document_attachments", .beside = copied, .is_addition = true},
+    {.table = "document_links", .both = ours, .beside = copied, .is_addition = true, .has_two_owners = true},
+    {.table = "dunning_cases",
+        .both = ours,
+        .beside = stays,
+        .counted = {"stage", "last_generated_at", "next_due_at"}},
+    {.table = "dunning_events", .beside = stays, .is_addition = true},
+    {.table = "incoming_document_events", .is_addition = true},
+    {.table = "incoming_documents", .noun = "Eingangsbeleg", .names = {"invoice_number", "source_filename"}},
+    {.table = "offers", .noun = "Angebot", .names = {"offer_id"}},
+    {.table = "order_confirmations", .noun = "Auftragsbestätigung", .names = {"oc_id"}},
+    {.table = "series_runs", .beside = stays, .ends_with_document = true},
+    {.table = "series_templates",
+        .noun = "Serie",
+        .names = {"template_label", "source_doc_number", "source_doc_id"},
+        .beside = stays,
+        .counted = {"runs_done", "next_due_date"},
+        .ends_with_document = true},
+    {.table = "settings", .noun = "Einstellung", .names = {"key"}},
+    {.table = "snapshots", .noun = "Dokument", .names = {"doc_id"}},
+    {.table = "suppliers", .noun = "Firmenprofil", .names = {"name"}},
+    {.table = "vendors", .noun = "Lieferant", .names = {"vendor_number", "name"}},
 };
 
 // As rows of documents and payments call the kind.
@@ -240,6 +261,12 @@ bool is_issued(const Json& main_row)
 
 bool says_other(std::string_view table, const Json& before, const Json& now)
 {
+    // Whoever saves a document again without a change makes a new version. All columns but these repeat what
+    // it says.
+    if (const Json document = document_in(now); !document.is_null())
+        return text_at(before, "status") != text_at(now, "status")
+            || flag_at(before, "deleted") != flag_at(now, "deleted")
+            || !sales::same_contents(document_in(before), document);
     return std::ranges::any_of(before.items(), [&](const auto& column) {
         return now.contains(column.key()) && !is_incidental(table, column.key())
             && column.value() != now[column.key()];
@@ -259,18 +286,20 @@ bool is_party(const Record& record)
     return record.kind == CUSTOMER || record.kind == VENDOR;
 }
 
-bool is_of_series(std::string_view table)
+const TableRule& rule_of(std::string_view table)
 {
-    return table.starts_with("series_");
+    static const TableRule OTHERS;
+    const auto* rule = std::ranges::find(TABLES, table, &TableRule::table);
+    return rule == std::end(TABLES) ? OTHERS : *rule;
 }
 
 std::string name_of(std::string_view table, const Json& row)
 {
-    for (const auto& [name, noun, columns] : NOUNS)
-        if (name == table)
-            return (row.contains("doc_type") ? sales::get_doc_type_label(text_at(row, "doc_type")) : noun)
-                + " " + first_text(row, columns);
-    return "Datensatz in " + std::string(table);
+    const auto& rule = rule_of(table);
+    if (!rule.noun)
+        return "Datensatz in " + std::string(table);
+    return (row.contains("doc_type") ? sales::get_doc_type_label(text_at(row, "doc_type")) : rule.noun) + " "
+        + first_text(row, rule.names);
 }
 
 std::string name_of(const std::vector<RecordRow>& record)

@@ -38,6 +38,42 @@ std::optional<Record> record_at(const Place& place, const Json& row);
 // As records are called here: payments and the audit trail have names of their own for some.
 std::string kind_named(std::string_view name);
 
+// What becomes of a table's rows where a record is joined row by row. A new table needs a line only where the
+// user must not be asked about them, or is told of one by its name.
+struct TableRule {
+    // Both sides have written the row, and it says something else.
+    enum class Both {
+        ask,
+        theirs, // a row of that key is the same row
+        ours, // when both have made it
+        file, // the last one of a draft, the first one of what was issued: that may have been sent
+    };
+    // Its document comes home beside the team's of that number.
+    enum class Beside {
+        comes_along,
+        copied, // the former one keeps its own
+        stays, // with the team's: money that came for it, its series, the files of a common version
+    };
+
+    std::string_view table;
+    const char* noun = nullptr; // German
+    std::initializer_list<std::string_view> names = {}; // the first column that is filled tells which one
+    Both both = Both::ask;
+    Beside beside = Beside::comes_along;
+    std::initializer_list<std::string_view> counted = {}; // by both sides: the one that is further is right
+    bool is_trace = false; // only ever added, and numbered where it arrives
+    bool is_addition = false; // one more contradicts nothing: it goes home whichever version the user takes
+    bool ends_with_document = false; // when that is deleted; else it stays, or ends by itself
+    bool tells_deletion = false; // of its record, and goes when that is back
+    bool has_two_owners = false; // each of which may bring it
+    bool needs_parent = false; // stays out when that has gone there; else it brings it along
+};
+const TableRule& rule_of(std::string_view table);
+inline bool is_trace(std::string_view table)
+{
+    return rule_of(table).is_trace;
+}
+
 struct RecordRow {
     std::string table;
     Json row;
@@ -63,7 +99,6 @@ State compare_records(const std::vector<RecordRow>& before, const std::vector<Re
 
 bool is_issued(const Json& main_row);
 bool is_party(const Record& record);
-bool is_of_series(std::string_view table);
 // Columns that both rows have differ, beside those that tell nothing.
 bool says_other(std::string_view table, const Json& before, const Json& now);
 // The document itself as its row keeps it; null for other rows.

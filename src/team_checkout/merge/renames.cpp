@@ -1,10 +1,12 @@
 #include "team_checkout/merge/renames.h"
 
+#include "database/rows.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "sales/document/document_identity.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::team_checkout {
 
@@ -65,13 +67,85 @@ void Renames::add_all(const Json& renames)
         add({each.at(0), each.at(1)}, each.at(2));
 }
 
-std::string Renames::of(const Record& record) const
+std::string Renames::of(const Record& record)
 {
     const auto found = new_ids_.find(record);
-    return found == new_ids_.end() ? number_there_(record) : found->second;
+    return found == new_ids_.end() ? number_there(record) : found->second;
 }
 
-bool Renames::follow(Json& value, std::string_view kind) const
+// Rows that are new here have none there yet.
+std::string Renames::number_there(const Record& row)
+{
+    const auto& info = team_.info(row.kind);
+    if (info.id_column.empty())
+        return row.id;
+    const auto known = numbers_there_.find(row);
+    if (known != numbers_there_.end())
+        return known->second;
+    Json former = basis_.find(row.kind, {{info.id_column, row.id}});
+    if (former.is_null())
+        return row.id;
+    for (const auto& [column, parent] : info.parents)
+        if (const auto number = text_at(former, column); !number.empty())
+            former[column] = of({parent, number});
+    const auto same = find_same(team_, row.kind, former);
+    return numbers_there_[row] = same ? text_at(same.row, info.id_column) : GONE;
+}
+
+Match Renames::find_there(const std::string& table, const Json& row)
+{
+    const auto& id_column = team_.info(table).id_column;
+    auto key = Json::object();
+    key[id_column] = of({table, text_at(row, id_column)});
+    auto stored = team_.find(table, key);
+    return {std::move(key), std::move(stored)};
+}
+
+Match Renames::find_there(const RowChange& change)
+{
+    if (!team_.info(change.table).id_column.empty())
+        return find_there(change.table, change.key);
+    auto key = applied_to(change, change.key);
+    auto stored = team_.find(change.table, key);
+    return {std::move(key), std::move(stored)};
+}
+
+std::string Renames::give_free_number(const Record& record)
+{
+    for (int i = 2;; ++i) {
+        const Record other{record.kind, fmt::format("{}-{}", record.id, i)};
+        if (rows_of(team_, other).empty() && rows_of(copy_, other).empty()) {
+            add(record, other.id);
+            return other.id;
+        }
+    }
+}
+
+void Renames::number(const std::string& table, const Json& new_row)
+{
+    const auto& id_column = team_.info(table).id_column;
+    if (id_column.empty())
+        return;
+    const Json& id = get(new_row, id_column);
+    const bool is_taken = !team_.find(table, {{id_column, id}}).is_null();
+    add({table, as_text(id)}, is_taken ? std::to_string(next_number(table)) : as_text(id));
+}
+
+// Beyond those of both databases, so that no row of either is taken for another.
+long long Renames::next_number(const std::string& table)
+{
+    const auto [known, is_new] = last_numbers_.try_emplace(table, 0);
+    if (is_new)
+        for (auto* db : {&team_, &copy_})
+            known->second = std::max(known->second,
+                database::query_value(db->db(),
+                    fmt::format("SELECT coalesce(max({}), 0) FROM {}",
+                        database::quoted(db->info(table).id_column), database::quoted(table)))
+                    .get<long long>());
+    return ++known->second;
+}
+
+bool Renames::follow(Json& value, std::string_view kind)
 {
     const auto id = as_text(value);
     const auto new_id = id.empty() ? id : of({std::string(kind), id});
@@ -82,7 +156,7 @@ bool Renames::follow(Json& value, std::string_view kind) const
     return true;
 }
 
-bool Renames::follow_in_json(Json& record) const
+bool Renames::follow_in_json(Json& record)
 {
     bool changed = false;
     if (record.is_object())
@@ -97,7 +171,7 @@ bool Renames::follow_in_json(Json& record) const
 }
 
 // A document has its number in many places.
-bool Renames::follow_in_document(Json& document, std::string_view table, const Json& row) const
+bool Renames::follow_in_document(Json& document, std::string_view table, const Json& row)
 {
     bool changed = follow_in_json(document);
     const auto own = record_at(*std::ranges::find(places(), table, &Place::table), row);
@@ -111,7 +185,7 @@ bool Renames::follow_in_document(Json& document, std::string_view table, const J
     return changed;
 }
 
-std::string Renames::followed_in_note(const std::string& note) const
+std::string Renames::followed_in_note(const std::string& note)
 {
     const auto start = note.find(PAYMENT_IN_NOTE);
     if (start == note.npos)
@@ -122,8 +196,20 @@ std::string Renames::followed_in_note(const std::string& note) const
         + note.substr(end);
 }
 
-Json Renames::applied_to(const TableInfo& info, std::string_view table, Json row) const
+Json Renames::applied_to(const RowChange& change, const Json& columns)
 {
+    Json whole = change.row;
+    whole.update(columns);
+    whole = applied_to(change.table, whole);
+    auto part = Json::object();
+    for (const auto& [column, value] : columns.items())
+        part[column] = whole[column];
+    return part;
+}
+
+Json Renames::applied_to(std::string_view table, Json row)
+{
+    const auto& info = team_.info(table);
     const Json former = row;
     if (row.contains(info.id_column))
         follow(row[info.id_column], table);

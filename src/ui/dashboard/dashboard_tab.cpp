@@ -30,7 +30,6 @@ namespace {
 const Logger LOG("dashboard");
 
 constexpr int SETTLE_MS = 160; // a save tells of itself more than once
-constexpr int MINUTE_MS = 60'000;
 
 QVBoxLayout* fill_card(QFrame* card, const QString& title)
 {
@@ -171,12 +170,6 @@ DashboardTab::DashboardTab(AppContext& app, QWidget* parent) : QWidget(parent), 
 
     update_timer_.setSingleShot(true);
     connect(&update_timer_, &QTimer::timeout, this, guarded("dashboard.update", [this] { update_all(); }));
-    minutes_.setObjectName("minutes");
-    connect(&minutes_, &QTimer::timeout, this, [this] {
-        if (date_->text() != to_qt(to_german(today())))
-            update_after(0); // other invoices are overdue, and it may be another month
-    });
-    minutes_.start(MINUTE_MS);
     show_date();
 }
 

@@ -66,7 +66,6 @@ private:
     QVBoxLayout* recent_;
     bool asked_ = false; // by the button "Refresh": the user is told of the end
     QTimer update_timer_;
-    QTimer minutes_{this};
     LatestRead reader_;
 };
 

@@ -98,7 +98,7 @@ Target choose_target(ShownDocument& shown, SalesRepository& repository, bool tak
     const auto number = trimmed(shown.form().doc_number);
     const bool is_own = number == shown.form().current_doc_id;
     const Target own{number, is_own ? shown.form().last_saved_snapshot_id : std::string()};
-    const auto stored = shown.is_saved() ? std::nullopt : repository.load_document(type, number);
+    const auto stored = shown.is_saved() ? std::nullopt : repository.find_number_holder(type, number);
     if (!stored)
         return own;
     if (is_issued(*stored))
@@ -137,7 +137,8 @@ std::optional<SnapshotSaveReceipt> write(
     try {
         return save_beside_window(shown, repository, snapshot, options);
     } catch (const sales::SaveConflict& conflict) {
-        const auto stored = repository.load_document(options.doc_type, sales::snapshot_primary_id(snapshot));
+        const auto stored
+            = repository.find_number_holder(options.doc_type, sales::snapshot_primary_id(snapshot));
         if (stored && is_issued(*stored))
             throw;
         if (!notify_confirm("Dokument wurde geändert",

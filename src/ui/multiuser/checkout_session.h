@@ -27,6 +27,8 @@ public:
     };
     // Looks where the checkout stands, and keeps its lock fresh. Call it every few seconds.
     Look look();
+    // Before the working copy is left: the next look knows each change in it. False when that fails.
+    bool count_changes() { return runtime_.count_changes(); }
     // After a login or a change of the mode.
     void refresh();
     // Without the share: what this user has left open on this PC, and the way back to it after his login.

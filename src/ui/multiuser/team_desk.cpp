@@ -154,10 +154,9 @@ void TeamDesk::run(MultiUserAction action)
 
 void TeamDesk::run_checkout(CheckoutAction action)
 {
-    // Who has typed a document without a working copy takes one in order to save it.
+    // Who has typed something without a working copy takes one in order to save it.
     const bool is_to_write = action == CheckoutAction::acquire || action == CheckoutAction::resume;
-    if (is_to_write ? !confirm_leaving_tabs(app_, CHECKOUT_TITLE, false)
-                    : !confirm_leaving_database(app_, CHECKOUT_TITLE))
+    if (!is_to_write && !confirm_leaving_database(app_, CHECKOUT_TITLE))
         return;
     if (action == CheckoutAction::abort
         && !notify_confirm("Checkout verwerfen",
@@ -219,24 +218,31 @@ void TeamDesk::take_checkout_over()
         run_behind_progress(CheckoutAction::force_takeover, from_qt(*reason));
 }
 
-// What is known may be some seconds old.
-void TeamDesk::look_at_checkout()
+bool TeamDesk::look_at_checkout()
 {
+    using Look = CheckoutSession::Look;
     const bool answered = mode()->shared_db_answers;
+    std::pair found(Look::same, false);
     try {
-        ask_share_with_progress(
+        found = ask_share_with_progress(
             &app_, "Der Checkout wird geprüft …",
             [session = session_, checkout = checkout_] {
                 session->look();
-                if (!session->share_hangs())
-                    checkout->look();
+                if (session->share_hangs())
+                    return std::pair(Look::same, false);
+                const bool is_counted = checkout->count_changes();
+                return std::pair(checkout->look(), is_counted);
             },
             LONGEST_GOODBYE);
     } catch (const std::exception& error) {
         LOG.warning("Checkout nicht geprüft: {}", error.what());
     }
-    if (!answered && mode()->shared_db_answers)
+    const auto [look, is_known] = found;
+    if (look == Look::rebound || (!answered && mode()->shared_db_answers))
         tell_all();
+    else
+        control_.update_context();
+    return is_known;
 }
 
 void TeamDesk::open_recovery()
@@ -725,8 +731,10 @@ void TeamDesk::open_user_administration(QWidget* parent)
         (new UserAdminDialog(parent, session_))->open();
 }
 
-QString TeamDesk::refuse_mode_change() const
+QString TeamDesk::refuse_mode_change()
 {
+    if (holds_checkout(*mode()) && !look_at_checkout())
+        return "Ihr Checkout lässt sich gerade nicht prüfen. Bitte versuchen Sie es gleich noch einmal.";
     return has_open_changes(*mode())
         ? "In Ihrem Checkout warten noch Änderungen. Bitte schreiben Sie sie zuerst zurück."
         : "";
@@ -734,14 +742,15 @@ QString TeamDesk::refuse_mode_change() const
 
 void TeamDesk::open_assistant(QWidget* parent, AssistantStart start)
 {
+    if (!confirm_leaving_database(app_, "Datenbank wechseln"))
+        return;
     if (const auto reason = refuse_mode_change(); !reason.isEmpty())
         return notify_warning(CHECKOUT_TITLE, reason, parent);
-    if (confirm_leaving_database(app_, "Datenbank wechseln"))
-        open_start_assistant(parent, start, [this] {
-            if (auto* editor = app_.neighbour<DocumentEditorAccess>())
-                editor->drop_document(); // the next database would take it for one that was never saved
-            control_.on_runtime_assistant_completed();
-        });
+    open_start_assistant(parent, start, [this] {
+        if (auto* editor = app_.neighbour<DocumentEditorAccess>())
+            editor->drop_document(); // the next database would take it for one that was never saved
+        control_.on_runtime_assistant_completed();
+    });
 }
 
 QString TeamDesk::open_preparation(QWidget* parent, const QString& path, const std::string& mode)

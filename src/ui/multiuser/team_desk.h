@@ -33,7 +33,7 @@ public:
     void shut_down() override;
 
     TeamStatus status() const override;
-    QString refuse_mode_change() const override;
+    QString refuse_mode_change() override;
     void open_assistant(QWidget* parent, AssistantStart start) override;
     QString open_preparation(QWidget* parent, const QString& path, const std::string& mode) override;
     void open_user_administration(QWidget* parent) override;
@@ -70,7 +70,8 @@ private:
     bool run_behind_progress(CheckoutAction action, const std::string& reason = {});
     void take_checkout_over();
     void open_recovery();
-    void look_at_checkout();
+    // What is known may be some seconds old. False when it stays so.
+    bool look_at_checkout();
     // Asks about open changes, and whether the working copy goes along. False when the user stays.
     bool leave_checkout(const QString& leave, const QString& stay);
     // Not `ok` when a colleague still cannot take one.

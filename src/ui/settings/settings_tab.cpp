@@ -67,10 +67,19 @@ Card* card_around(QWidget* field)
     return nullptr;
 }
 
+// Empty for the own database. A team's is the same one as a working copy, and after an empty one has stood in
+// for it.
+std::string bound_team(const AppContext& app)
+{
+    const auto state = app.multi_user_state();
+    return state->shared_db_enabled || state->shared_db_startup_blocked ? state->shared_db_path : "";
+}
+
 }
 
 SettingsTab::SettingsTab(AppContext& app, const std::vector<CardFactory>& cards, QWidget* parent)
-    : QWidget(parent), app_(app), fields_(record_, [this] { publish_pdf_choices(fields_, app_); }),
+    : QWidget(parent), app_(app), team_(bound_team(app)),
+      fields_(record_, [this] { publish_pdf_choices(fields_, app_); }),
       switch_(named(new QTabBar, "settings_pages")), pages_(new QStackedWidget)
 {
     setObjectName("settings");
@@ -209,6 +218,8 @@ bool SettingsTab::confirm_leaving(const QString& action_name)
         = ask_to_save(action_name, "Unter „Einstellungen“ gibt es ungespeicherte Änderungen.", this);
     if (answer == Answer::yes)
         save_settings();
+    if (answer == Answer::no)
+        team_.reset(); // given up: whoever comes next does not find them
     return answer == Answer::no || !record_.has_changes();
 }
 
@@ -256,6 +267,8 @@ void SettingsTab::store()
 
     QStringList lines;
     for (auto* card : cards_) {
+        if (!failures.isEmpty())
+            break; // it may bind another database, and what belongs to this one is not stored yet
         try {
             if (const auto line = card->store(); !line.isEmpty())
                 lines << line;
@@ -398,7 +411,8 @@ void SettingsTab::on_tab_activated()
 
 void SettingsTab::on_runtime_repo_rebind()
 {
-    load(true);
+    const auto bound = bound_team(app_);
+    load(std::exchange(team_, bound) != bound);
 }
 
 void SettingsTab::on_team_changed()

@@ -297,11 +297,11 @@ QString TeamCard::store()
         if (state != upkeep::TeamDatabaseState::prepared)
             throw std::runtime_error(upkeep::describe(state) + " Bitte Shared-DB zuerst vorbereiten.");
     }
-    const auto* team = app_.team();
-    if (const auto reason = team ? team->refuse_mode_change() : QString(); !reason.isEmpty())
-        throw std::runtime_error(from_qt(reason));
     if (!confirm_leaving_database(app_, "Datenbank wechseln"))
         throw std::runtime_error("Die Umstellung wurde abgebrochen.");
+    auto* team = app_.team();
+    if (const auto reason = team ? team->refuse_mode_change() : QString(); !reason.isEmpty())
+        throw std::runtime_error(from_qt(reason));
     if (auto* editor = app_.neighbour<DocumentEditorAccess>())
         editor->drop_document(); // the next database would take it for one that was never saved
     SettingsStore store(get_config_path());

@@ -7,6 +7,7 @@
 #include "foundation/settings/doc_texts.h"
 #include "foundation/settings/named_settings.h"
 #include "foundation/settings/ui_texts.h"
+#include "foundation/time.h"
 #include "platform/open_document.h"
 #include "ui/contracts/dispatcher.h"
 #include "ui/contracts/document_editor_access.h"
@@ -54,6 +55,7 @@ constexpr QSize SMALLEST_SIZE(850, 500); // less where a display is set so large
 constexpr QSize TITLE_BAR(0, 36);
 constexpr int STARTUP_QUESTIONS_MS = 150;
 constexpr int REFUSAL_MS = 200;
+constexpr int MINUTE_MS = 60'000;
 constexpr int SLOW_TAB_MS = 200;
 constexpr std::chrono::seconds AUDIT_WAIT(1);
 
@@ -80,7 +82,8 @@ struct App::Parts {
           navigation([&app](const std::string& tab, const NavigationPayload& payload) {
               const auto label = to_qt(tab);
               return app.open_tab(label, payload) || app.select_tab("Dashboard");
-          })
+          }),
+          minutes(&app)
     {
     }
     // The tabs use the services below to their last moment.
@@ -101,6 +104,8 @@ struct App::Parts {
     QString visited_tab;
     int visit = 0;
     QTimer activation; // of the tab on display: clicks may come faster than pages are filled
+    QTimer minutes;
+    Date day = today();
     bool is_shutting_down = false;
 };
 
@@ -166,6 +171,13 @@ void App::connect_parts()
         if (auto* tab = dynamic_cast<ActivationConsumer*>(tab_widget(current_tab())))
             tab->on_tab_activated();
     }));
+    // Left open over midnight, a list would say what was overdue yesterday.
+    parts_->minutes.setObjectName("minutes");
+    connect(&parts_->minutes, &QTimer::timeout, this, [this] {
+        if (const auto now = today(); std::exchange(parts_->day, now) != now)
+            parts_->activation.start(0);
+    });
+    parts_->minutes.start(MINUTE_MS);
     connect(header, &HeaderBar::close_document_requested, this, guarded("close_document", [this] {
         if (auto* editor = document_editor())
             editor->close_document();
@@ -246,7 +258,7 @@ void App::ask_questions()
     const QPointer<App> alive(this);
     const bool accepted = ask_startup_questions(this, parts_->mode, parts_->check, parts_->settings_problem,
         [this](const QString& folder) { open_file(folder); });
-    if (!alive)
+    if (!alive || parts_->is_shutting_down) // a dialog that came now would keep the program alive, unseen
         return;
     if (!accepted)
         return QTimer::singleShot(REFUSAL_MS, this, [this] {

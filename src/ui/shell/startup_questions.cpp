@@ -7,18 +7,20 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/lost_database.h"
 #include "sales/store/sales_repository.h"
 #include "ui/shell/mode_control.h"
 #include "ui/shell/start/eula_store.h"
 #include "ui/shell/start/first_run_prompt.h"
+#include "ui/shell/start/newer_copies.h"
 #include "ui/shell/start/restore_database.h"
 #include "ui/shell/start/startup_check.h"
 #include "ui/widgets/dialogs/eula_dialog.h"
-#include "ui/widgets/dialogs/newer_copies.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QPointer>
 #include <QWidget>
@@ -64,7 +66,7 @@ BindAnew binding_of(ModeControl& mode)
 }
 
 // Until it is applied or given up, nothing can be saved.
-void tell_failed_restore(QWidget* window)
+void tell_failed_restore(QWidget* window, RuntimeBackends& backends)
 {
     if (database::restore_is_pending()
         && notify_confirm("Wiederherstellung fehlgeschlagen",
@@ -73,8 +75,12 @@ void tell_failed_restore(QWidget* window)
             "Vielleicht fehlt die Sicherung, ist beschädigt, oder der Platz auf dem Datenträger reicht "
             "nicht. Solange die Wiederherstellung aussteht, kann nichts gespeichert werden.",
             window,
-            {NoticeKind::warning, "Aufgeben und weiterarbeiten", "Beim nächsten Start erneut versuchen"}))
+            {NoticeKind::warning, "Aufgeben und weiterarbeiten", "Beim nächsten Start erneut versuchen"})) {
         database::abandon_restore();
+        if (const auto repository = backends.repositories().sales_repo();
+            repository && repository->use_db() && !repository->shared_mode())
+            sales::bind_to_copies(*repository);
+    }
 }
 
 // An empty database looks like a first start, and the first new invoice would hide the old ones.
@@ -222,7 +228,7 @@ bool ask_startup_questions(QWidget* window, ModeControl& mode, StartupCheck& che
                           "Datenbank.",
                     window);
         },
-        [&] { tell_failed_restore(window); },
+        [&] { tell_failed_restore(window, mode.backends()); },
         [&] { tell_unusable_database(window, mode, check); },
         [&] { tell_merge_losses(window); },
         [&] { tell_refused_merge(window); },
@@ -236,7 +242,7 @@ bool ask_startup_questions(QWidget* window, ModeControl& mode, StartupCheck& che
     const QPointer<QWidget> alive(window);
     for (const auto& ask : questions)
         if (alive && alive->isVisible())
-            ask();
+            guarded("startup_question", ask)(); // one that fails must not keep the login from coming
     return accepted;
 }
 

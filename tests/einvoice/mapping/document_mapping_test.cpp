@@ -27,6 +27,11 @@ TEST(DocumentMapping, SaysAboutPaymentWhatTheLetterSays)
             "SEPA-Überweisung"},
         {[](Form& form) { form.payment_method = "59 - SEPA-Lastschrift"; }, "Einzug am 16.03.2026",
             "2026-03-16", ""},
+        {[](Form& form) {
+             form.payment_method = "59 - SEPA-Lastschrift";
+             form.payment_terms_text = "Zahlbar innerhalb von 14 Tagen ohne Abzug. 3 % Skonto bei Bankeinzug";
+         },
+            "Einzug am 16.03.2026\n3 % Skonto bei Bankeinzug", "2026-03-16", ""},
         {[](Form& form) { form.payment_method = "10 - Barzahlung"; }, "Zahlbar bis 16.03.2026", "2026-03-16",
             ""},
         {[](Form& form) {
@@ -66,6 +71,28 @@ TEST(DocumentMapping, SaysAboutPaymentWhatTheLetterSays)
     EXPECT_EQ(
         map_document(cancelled_credit).payment_terms, "Zahlbar in 14 Tagen\n#SKONTO#TAGE=7#PROZENT=2.00#\n");
     EXPECT_EQ(map_document(cancelled_credit).due_date, "2026-03-16");
+}
+
+TEST(DocumentMapping, NamesTheTaxInEachDownPayment)
+{
+    auto form = test::simple_invoice();
+    form.einvoice_note = "Vielen Dank.";
+    test::prepay(form, "119", "AR-1");
+    test::prepay(form, "11,90", "AR-2");
+    const auto* note = "Vielen Dank.\n"
+                       "Abschlag AR-1 vom 15.01.2026: netto 100,00, USt 19,00\n"
+                       "Abschlag AR-2 vom 15.01.2026: netto 10,00, USt 1,90";
+    EXPECT_EQ(map_document(test::snapshot_of(form, test::two_parties())).note, note);
+    form.einvoice_note = note; // of an imported invoice
+    EXPECT_EQ(map_document(test::snapshot_of(form, test::two_parties())).note, note);
+
+    form.einvoice_note.clear();
+    auto small_business = test::two_parties();
+    small_business.company.small_business = true;
+    EXPECT_EQ(map_document(test::snapshot_of(form, small_business)).note, "") << "it would owe the VAT";
+    for (auto& row : form.prepay_rows)
+        row.tax_rate = "0";
+    EXPECT_EQ(map_document(test::snapshot_of(form, test::two_parties())).note, "") << "no VAT, no duty";
 }
 
 TEST(DocumentMapping, NamesTheDatesAndTheLawThatTheLetterNames)

@@ -227,6 +227,8 @@ TEST(DatevPreflight, FindsWhatTheAdviserWouldNotTake)
     }
     const auto four_digits = settings_with({{"account_length", 4}, {"debtor_start_number", 10000}});
     EXPECT_THAT(preflight_datev_extf700_settings(four_digits).warnings, IsEmpty());
+    const auto older_file = settings_with({{"debtor_start_number", nullptr}});
+    EXPECT_EQ(preflight_datev_extf700_settings(older_file).warnings.at(0).audience, Audience::report);
     EXPECT_THAT(codes(preflight_datev_extf700_settings(Json()).blockers),
         ElementsAre("DATEV_ADVISOR_NUMBER_MISSING", "DATEV_CLIENT_NUMBER_MISSING",
             "DATEV_ACCOUNT_LENGTH_MISSING", "DATEV_ENCODING_MODE_INVALID", "DATEV_REVENUE_ACCOUNTS_MISSING"));

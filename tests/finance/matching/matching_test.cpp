@@ -188,6 +188,7 @@ TEST_F(Matching, FindsThePaymentOfWhoNamesNoNumber)
         {"what the reminder asked for", "Müller & Söhne", 124, "2026-02-20", true},
         {"a part", "Müller & Söhne", 50, "2026-03-20", true},
         {"for something older", "Müller & Söhne", 50, "2026-02-20", false},
+        {"what he rounded up", "Müller & Söhne", 0.4, "2026-03-20", false},
         {"his other invoice", "Müller & Söhne", 238, "2026-03-20", false},
         {"another customer", "Schulze", 119, "2026-03-20", false}};
     const auto item = OpenItems(store_, repository_).find("RE-2026-0001").value();
@@ -195,6 +196,30 @@ TEST_F(Matching, FindsThePaymentOfWhoNamesNoNumber)
         book(
             amount, {{"purpose", "Rechnung vom 10.1."}, {"counterparty_name", payer}, {"booking_date", day}});
         EXPECT_EQ(find_waiting_payment(store_, repository_, item).has_value(), found) << what;
+        run("DELETE FROM bank_transactions");
+    }
+}
+
+// Many only archive what was paid, and link nothing.
+TEST_F(Matching, WhatPaidAnArchivedInvoiceIsForNoOther)
+{
+    save(invoice("RE-2026-0001", 119));
+    for (const auto& [number, gross] : {std::pair("RE-2026-0002", 119), {"RE-2026-0003", 238}}) {
+        auto archived = invoice(number, gross);
+        archived["meta"]["status"] = "ARCHIVED";
+        save(archived);
+    }
+    struct {
+        const char* purpose;
+        double amount;
+        bool found;
+    } const cases[] = {{"Rechnung vom 10.1.", 238, false}, {"RE-2026-0003", 200, false},
+        {"RE-2026-0002", 119, false}, {"Rechnung vom 10.1.", 119, true}, {"RE-2026-0003", 119, true}};
+    const auto item = OpenItems(store_, repository_).find("RE-2026-0001").value();
+    for (const auto& [text, amount, found] : cases) {
+        book(amount, {{"purpose", text}, {"counterparty_name", "Müller & Söhne"}});
+        EXPECT_EQ(find_waiting_payment(store_, repository_, item).has_value(), found)
+            << text << ", " << amount;
         run("DELETE FROM bank_transactions");
     }
 }

@@ -201,6 +201,8 @@ TEST_F(OpenItemsTest, KnowsWhatTheCustomerMayHaveDeducted)
     run("INSERT INTO dunning_events (invoice_id, stage, action, note) VALUES ('RE-3', 1, 'GENERATED',"
         " '{\"fee_amount\": 5.0, \"interest_amount\": 0.0, \"total_due\": 55.0}')");
     pay("RE-3", 55);
+    issue("RE-4", 49.6, "", "K-7");
+    pay("RE-4", 50);
     std::vector<std::string> credits;
     for (const auto& [number, currency, sum] : items_.credits_beside(*items_.find("RE-1")))
         credits.push_back(number + " " + sum.to_fixed(2));

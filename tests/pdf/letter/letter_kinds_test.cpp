@@ -246,6 +246,9 @@ TEST_F(LetterKinds, SayTheTermsInWordsOfTheirLanguage)
     }
     sample.form.payment_method = "48 - Kartenzahlung";
     EXPECT_THAT(column(letter_of(sample.document())["payment"]["rows"], "value"), Contains("31.03.2026"));
+    sample.form.payment_method = "59 - SEPA-Lastschrift";
+    EXPECT_THAT(column(letter_of(sample.document())["payment"]["rows"], "value"),
+        ElementsAre("4.782,14\u00a0€", "31.03.2026", "2\u00a0% Skonto bei Zahlung innerhalb von 7 Tagen"));
 }
 
 TEST_F(LetterKinds, OnePositionsReasonSpeaksForItAlone)

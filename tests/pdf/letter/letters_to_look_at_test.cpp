@@ -102,6 +102,7 @@ Sample paid_by(const char* means)
         s.form.payment_debit_iban = "DE75512108001245126199";
         s.form.payment_mandate_id = "M-100";
         s.form.payment_creditor_id = "DE98ZZZ09999999999";
+        s.form.payment_terms_text = "3 % Skonto bei Bankeinzug";
     });
 }
 
@@ -202,6 +203,11 @@ std::vector<std::pair<const char*, Sample>> letters()
         {"44-without-company", with(print_shop(), [](Sample& s) { s.parties.company = {}; })},
         {"46-subtotal-of-millions",
             with(many_positions(40), [](Sample& s) { s.form.positions[0].unit_price = 123456.78; })},
+        {"47-correction-of-a-paid-invoice",
+            with(correcting("CORRECTION_INVOICE"),
+                [](Sample& s) {
+                    s.form.settled_before = {{"paid", 4000}, {"credited", 82.14}};
+                })},
     };
 }
 

@@ -20,6 +20,8 @@ TEST(LegalName, NamesTheFormOfARegisteredCompanyOnce)
         {"Verlag Wiesner", "AG", "HRB 7", "Verlag Wiesner AG"},
         {"Wiesner e. K.", "e.K.", "HRA 7", "Wiesner e. K."},
         {"Jens Wiesner", "e.K.", "HRA 7", "Jens Wiesner e.K."},
+        {"Wiesner OG", "OG", "FN 7", "Wiesner OG"},
+        {"Jens Wiesner", "Kleingewerbe", "Handwerksrolle 7", "Jens Wiesner"},
     };
     for (const auto& [name, form, register_number, written] : cases)
         EXPECT_EQ(legal_name({{"name", name}, {"legal_form", form}, {"hr_no", register_number}}), written);

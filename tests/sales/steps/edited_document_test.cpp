@@ -4,6 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/settings/doc_texts.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/snapshot_model.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_presets.h"
 #include "sales/store/sales_repository.h"
@@ -78,6 +79,24 @@ TEST_F(EditedDocumentTest, FollowsWhatIsStoredAndTakesNothingFromAnotherDatabase
     EXPECT_EQ(document_.form().current_doc_id, "") << "it has still to be saved there";
 }
 
+// Two people have typed one number, and the other one was at home first.
+TEST_F(EditedDocumentTest, FollowsItsOwnVersionToAnotherNumber)
+{
+    EditorForm form;
+    form.doc_number = "RE-1";
+    document_.begin(form);
+    save();
+    auto own = *repository_->load_document("INVOICE", "RE-1");
+    repository_->delete_document("INVOICE", "RE-1");
+    set_document_number(own, "RE-1-2");
+    repository_->save_document_snapshot(own);
+    Json colleagues = {{"meta", {{"doc_type", "INVOICE"}}}, {"doc", {{"document_number", "RE-1"}}}};
+    repository_->save_document_snapshot(colleagues);
+    const auto shown = document_.follow(*repository_);
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(text_at(*shown, "doc.document_number"), "RE-1-2");
+}
+
 TEST_F(EditedDocumentTest, ATypeChangedBackGivesTheStoredDocumentBack)
 {
     EditorForm form;
@@ -131,6 +150,7 @@ TEST_F(EditedDocumentTest, ACorrectionThatBecomesAConfirmationHasItsOwnDay)
     form.invoice_variant = "CORRECTION_INVOICE";
     form.invoice_preceding_number = "RE-1";
     document_.follow_named_invoice(*repository_, {});
+    form.settled_before = {{"paid", 50.0}}; // a save knows
     const auto correction = form;
     ASSERT_EQ(correction.service_date, "2026-01-05");
     ASSERT_EQ(correction.prepay_rows.size(), 1U);

@@ -1,9 +1,11 @@
 #include "sales/steps/free_number.h"
 
+#include "sales/files/document_files.h"
 #include "sales/files/team_checkout_journal.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace orvedo::sales {
@@ -51,6 +53,24 @@ TEST_F(FreeNumber, AnInvoiceCountsTheStagesOfItsJob)
     EXPECT_EQ(next_free_number(repository_, context, "RE-2025-K7-004"), "RE-2025-K7-004");
     for (const auto* other : {"2026001234", "RE-2024-K7-40", "RE-2025-K71-50", "RE-2025-K7-T9-60"})
         EXPECT_EQ(next_free_number(repository_, context, other), "RE-2025-K7-02") << other;
+}
+
+// A restored backup knows nothing of them.
+TEST_F(FreeNumber, IsNoneThatOnlyACopyHoldsUnlessItIsADraft)
+{
+    const DocumentFiles copies(repository_.db_path());
+    const auto copy = [&](const std::string& number, const char* status) {
+        copies.write("INVOICE", number, {{"doc_id", number}, {"meta", {{"status", status}}}});
+    };
+    for (int stage = 1; stage <= 60; ++stage)
+        copy(fmt::format("RE-2025-K7-{:02}", stage), "FINAL");
+    copy("RE-2025-K7-61", "DRAFT");
+    NumberingContext context{"invoice", "K7", "", "", "2025-03-07", "", {}};
+    EXPECT_EQ(next_free_number(repository_, context), "RE-2025-K7-61");
+    EXPECT_EQ(next_free_number(repository_, context, "RE-2025-K7-060"), "RE-2025-K7-061");
+    EXPECT_FALSE(repository_.document_exists("INVOICE", "RE-2025-K7-61"));
+    EXPECT_TRUE(repository_.document_exists("INVOICE", "RE-2025-K7-60"));
+    EXPECT_EQ(repository_.first_free_number("INVOICE", [] { return "RE-2025-K7-60"; }), std::nullopt);
 }
 
 }

@@ -54,7 +54,7 @@ TEST_F(ArchiveViews, AListRowCarriesWhatTheDocumentSays)
     EXPECT_THAT(row.deducted, ElementsAre(DeductedPayment{"AZ-1", "", 0.0, 50.0}));
     EXPECT_THAT(row.cash_discounts, ElementsAre(CashDiscount{7, 3.0, 50.0}, CashDiscount{14, 2.0}));
 
-    const auto planned = repository_.list_offers_for_archive_strict().at(0);
+    const auto planned = repository_.list_documents_strict("OFFER").at(0);
     EXPECT_EQ(planned.snapshot_id, offer["meta"]["snapshot_id"]);
     EXPECT_EQ(planned.customer_number, "K-7");
     EXPECT_EQ(planned.amount_due, 119.0); // its payment plan is no payment

@@ -1,3 +1,4 @@
+#include "database/replacement.h"
 #include "database/schema_gate.h"
 #include "database/upkeep/admin.h"
 #include "database/write_permit.h"
@@ -47,6 +48,16 @@ TEST_F(DocumentSave, SucceedsWhenTheFolderOfOlderPdfsCannotBeRead)
     std::filesystem::create_symlink(folder, folder);
     auto snapshot = invoice("RE-1");
     EXPECT_NO_THROW(repository_.save_document_snapshot(snapshot));
+}
+
+TEST_F(DocumentSave, SucceedsWhenTheFormerCopyCannotBeRead)
+{
+    const auto copy = DocumentFiles(repository_.db_path()).folder("INVOICE") / "RE-1.json";
+    std::filesystem::create_directories(copy.parent_path());
+    std::filesystem::create_symlink(copy, copy);
+    EXPECT_FALSE(repository_.document_exists("INVOICE", "RE-1"));
+    auto snapshot = invoice("RE-1");
+    EXPECT_NO_THROW(repository_.save_document_snapshot(snapshot, {"INVOICE", ""}));
 }
 
 TEST_F(DocumentSave, RefusesADocumentWithoutNumber)
@@ -229,7 +240,7 @@ TEST_F(DocumentSave, ADamagedDatabaseIsReplacedByFilesUntilItIsMended)
     auto snapshot = invoice("RE-1");
     EXPECT_EQ(repository.save_document_snapshot(snapshot).saved_to, "JSON");
 
-    database::replace_database(aside, path);
+    database::put_in_place(aside, path);
     EXPECT_TRUE(repository.check_backend_availability());
     EXPECT_THAT(repository.list_invoices_for_archive_strict(), SizeIs(1));
 }

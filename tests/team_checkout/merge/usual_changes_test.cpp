@@ -435,6 +435,39 @@ TEST_F(UsualChanges, EndAsIfDoneInTurnOrAreNamed)
         }
 }
 
+TEST_F(UsualChanges, SavingAgainContradictsNothing)
+{
+    const Change again{"speichert", [](Desk& at) {
+                           at.save("INVOICE", "RE-2", "DRAFT", "Entwurf");
+                           at.save("OFFER", "AN-2", "DRAFT", "Angebot");
+                       }};
+    const Change new_text{"ändert", [](Desk& at) {
+                              at.save("INVOICE", "RE-2", "DRAFT", "Neu");
+                              at.save("OFFER", "AN-2", "DRAFT", "Neu");
+                          }};
+    const Change deleted{"löscht", [](Desk& at) {
+                             at.sales.delete_document("INVOICE", "RE-2");
+                             at.sales.delete_document("OFFER", "AN-2");
+                         }};
+    auto former = database::open_connection(basis, database::Access::read);
+    for (const auto* other : {&new_text, &deleted})
+        for (const auto& [change_there, change_here] : {std::pair(&again, other), {other, &again}}) {
+            SCOPED_TRACE(fmt::format("dort {}, hier {}", change_there->name, change_here->name));
+            const auto there = after(basis, *change_there, "dort", "there").value();
+            const auto here = after(basis, *change_here, "hier", "here").value();
+            const auto changes = find_changes(here, basis);
+            auto team = database::open_connection(there, database::Access::write);
+            auto copy = database::open_connection(here, database::Access::read);
+            SQLite::Transaction transaction(team, SQLite::TransactionBehavior::IMMEDIATE);
+            const auto result = merge_changes(team, changes, copy, former);
+            EXPECT_TRUE(result.conflicts.empty() && result.notes.empty());
+            const auto books = read_books(team);
+            EXPECT_EQ(books.count("INVOICE RE-2 DRAFT Neu"), other == &new_text);
+            EXPECT_EQ(books.count("AN-2 DRAFT Neu"), other == &new_text);
+            EXPECT_EQ(books.count("INVOICE RE-2 DRAFT Entwurf"), 0u);
+        }
+}
+
 // Several changes on each side touch one record in many ways.
 TEST_F(UsualChanges, ComeHomeAfterAWholeWeek)
 {

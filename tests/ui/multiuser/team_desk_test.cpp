@@ -2,9 +2,12 @@
 
 #include "database/connection.h"
 #include "database/schema_gate.h"
+#include "database/store.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/startup_consumer.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/multiuser/user_admin.h"
 #include "ui/shell/idle_editor.h"
 #include "ui/shell/main_window.h"
@@ -84,6 +87,30 @@ public:
     void drop_document() override { is_typed = false; }
 
     bool is_typed = false;
+};
+
+// Saves what is typed as soon as it is asked.
+class TypedSettings final : public QWidget, public UnsavedWork {
+public:
+    TypedSettings(AppContext& app, QWidget* parent) : QWidget(parent), app_(app) { }
+    bool confirm_leaving(const QString&) override
+    {
+        app_.repositories().repo()->set_setting("due_days", std::to_string(++due_days_));
+        return true;
+    }
+
+private:
+    AppContext& app_;
+    int due_days_ = 14;
+};
+
+// Asks something as soon as the start is over, as the editor does about an auto-save.
+class AskingTab final : public QWidget, public StartupConsumer {
+public:
+    using QWidget::QWidget;
+    void on_started() override { has_asked = true; }
+
+    static inline bool has_asked = false;
 };
 
 // It has a checkout of the team's database.
@@ -228,6 +255,43 @@ TEST_F(LaptopWindow, TakesAWorkingCopyForWhatIsTypedAlready)
     actions->run(MultiUserAction::request_checkout);
     EXPECT_TRUE(window.may_write());
     EXPECT_TRUE(document.is_typed);
+}
+
+TEST_F(LaptopWindow, KeepsItsModeForWhatHasJustBeenSaved)
+{
+    App window(
+        {{"Einstellungen", [](AppContext& app, QWidget* parent) { return new TypedSettings(app, parent); }}});
+    install_team_desk(window);
+    const auto& backends = window.mode_control().backends();
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return backends.mode()->team_checkout_summary.is_write_ready(); }, 20'000));
+    window.mode_control().actions()->run(MultiUserAction::commit_changes);
+    ASSERT_FALSE(backends.mode()->team_checkout_summary.is_dirty());
+    QTimer assistant;
+    QObject::connect(&assistant, &QTimer::timeout, [] {
+        if (auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            dialog && !dialog->findChild<QLabel*>("message_text"))
+            dialog->reject();
+    });
+    assistant.start(500);
+    messages_.clear();
+    window.team()->open_assistant(&window, AssistantStart::local);
+    ASSERT_FALSE(messages_.isEmpty());
+    EXPECT_TRUE(messages_.last().contains("warten noch Änderungen")) << from_qt(messages_.join("\n"));
+}
+
+TEST_F(OfficeWindow, AsksNothingMoreOnceTheLoginIsCancelled)
+{
+    answers_.disconnect();
+    QObject::connect(&answers_, &QTimer::timeout, [] {
+        if (auto* dialog = QApplication::activeModalWidget(); dialog && dialog->objectName() == "login")
+            child<QPushButton>(*dialog, "cancel")->click();
+    });
+    App window({{"Workflow", [](AppContext&, QWidget* parent) { return new AskingTab(parent); }}});
+    install_team_desk(window);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return window.isVisible(); }));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !window.isVisible(); }, 20'000));
+    EXPECT_FALSE(AskingTab::has_asked) << "its question would keep the program alive";
 }
 
 TEST_F(OfficeWindow, GivesTheRightToWriteWhereItIsNeeded)

@@ -107,6 +107,32 @@ TEST_F(SettingsTabTest, AReaderOfATeamDatabaseChangesOnlyHisOwnSettings)
     EXPECT_FALSE(stored().contains("due_days"));
     EXPECT_EQ(app_.store->get(settings::DUE_DAYS), 14);
     EXPECT_EQ(child<QLineEdit>(tab_, "due_days")->text(), "30");
+    EXPECT_EQ(team_->stores, 0) << "it would ask again and again whether to save them";
+}
+
+// The right to write comes with a new binding, and in a checkout with another file.
+TEST_F(SettingsTabTest, TypedSettingsStayUntilAnotherDatabaseIsBound)
+{
+    app_.team.shared_db_enabled = true;
+    app_.team.shared_db_path = "/share/team.db";
+    SettingsTab tab(app_);
+    auto* due_days = child<QLineEdit>(tab, "due_days");
+    due_days->setText("30");
+    const auto working = std::make_shared<database::SQLiteStore>(data_.scratch() / "working.db");
+    app_.repositories().rebind(working, nullptr);
+    tab.on_runtime_repo_rebind();
+    EXPECT_EQ(due_days->text(), "30");
+    accept_messages([&] { tab.save_settings(); });
+    EXPECT_EQ(working->get(settings::DUE_DAYS), 30);
+
+    due_days->setText("40");
+    accept_messages([&] { EXPECT_TRUE(tab.confirm_leaving("Abmelden")); }, "message_no");
+    tab.on_runtime_repo_rebind();
+    EXPECT_EQ(due_days->text(), "30") << "the next user would save it";
+    due_days->setText("40");
+    app_.team.shared_db_path = "/share/other.db";
+    tab.on_runtime_repo_rebind();
+    EXPECT_EQ(due_days->text(), "30");
 }
 
 TEST_F(SettingsTabTest, AFileThatCannotBeWrittenIsNamed)

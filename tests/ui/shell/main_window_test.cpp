@@ -23,12 +23,15 @@
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QCheckBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTabBar>
 #include <QTimer>
 #include <QVBoxLayout>
+#include <cstdlib>
+#include <ctime>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -63,16 +66,19 @@ public:
 
 class FakeWorkflow final : public QWidget,
                            public NavigationTarget,
+                           public ActivationConsumer,
                            public RuntimeRepoConsumer,
                            public StartupConsumer {
 public:
     using QWidget::QWidget;
 
+    void on_tab_activated() override { ++activations; }
     void apply_navigation_payload(const NavigationPayload& applied) override { payload = applied; }
     void on_runtime_repo_rebind() override { ++rebinds; }
     void on_started() override { has_started = true; }
 
     NavigationPayload payload;
+    int activations = 0;
     int rebinds = 0;
     bool has_started = false;
 };
@@ -170,6 +176,25 @@ TEST_F(MainWindow, WritesAgainAsSoonAsTheDatabaseCanBeWritten)
         [](RuntimeMode& mode) { mode.local_db_read_only = "Kein Platz"; }); // at the start
     EXPECT_FALSE(window_->may_write());
     EXPECT_TRUE(window_->ensure_shared_db_write_allowed("Speichern", nullptr));
+}
+
+TEST_F(MainWindow, LeftOpenOverMidnightTheTabOnDisplayIsReadAnew)
+{
+    const auto set_zone = [](const char* zone) {
+        ::setenv("TZ", zone, 1);
+        ::tzset();
+    };
+    set_zone("EAST-14");
+    open();
+    window_->select_tab("Workflow");
+    const auto& tab = dynamic_cast<FakeWorkflow&>(*window_->tab_widget("Workflow"));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return tab.activations == 1; }));
+    window_->findChild<QTimer*>("minutes")->start(1);
+    QTest::qWait(50);
+    EXPECT_EQ(tab.activations, 1) << "the day lasts";
+    set_zone("WEST+12"); // more than a day away
+    EXPECT_TRUE(QTest::qWaitFor([&] { return tab.activations == 2; }));
+    set_zone("");
 }
 
 TEST_F(MainWindow, SurvivesATabThatCannotBeBuilt)
@@ -484,6 +509,25 @@ TEST_F(MainWindow, TheEditorFollowsThePdfLanguage)
     child<QTabBar>(*window_, "lang_segmented")->setCurrentIndex(1);
     EXPECT_EQ(window_->pdf_language(), "en");
     EXPECT_EQ(editor().text_loads, 1);
+}
+
+TEST_F(MainWindow, GoesOnWhenAQuestionOfTheStartFails)
+{
+    const auto file = data_.root() / "config/eula_accept.json";
+    std::filesystem::remove(file);
+    std::filesystem::create_directories(file); // so that the answer cannot be stored
+    open();
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [] {
+        auto* dialog = QApplication::activeModalWidget();
+        if (auto* accepted = dialog ? dialog->findChild<QCheckBox*>() : nullptr) {
+            accepted->setChecked(true);
+            child<QPushButton>(*dialog, "accept")->click();
+        }
+    });
+    user.start(20);
+    const auto& workflow = dynamic_cast<FakeWorkflow&>(*window_->tab_widget("Workflow"));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return workflow.has_started; }));
 }
 
 TEST_F(MainWindow, EndsWithoutTheLicence)

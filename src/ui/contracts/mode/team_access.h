@@ -22,8 +22,9 @@ public:
     virtual ~TeamAccess() = default;
 
     virtual TeamStatus status() const = 0;
-    // Why this workstation must keep its mode for now; empty when it may change.
-    virtual QString refuse_mode_change() const = 0;
+    // Why this workstation must keep its mode for now; empty when it may change. Ask when nothing is typed
+    // any more: what has just been saved may have to go home first.
+    virtual QString refuse_mode_change() = 0;
     // Moves the books to the office share, or joins the team that works there.
     virtual void open_assistant(QWidget* parent, AssistantStart start = AssistantStart::local) = 0;
     // Makes a database fit for several users, without using it yet. Answers which one; empty when none.

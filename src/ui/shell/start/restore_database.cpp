@@ -1,7 +1,8 @@
 #include "ui/shell/start/restore_database.h"
 
 #include "database/upkeep/admin.h"
-#include "ui/widgets/dialogs/newer_copies.h"
+#include "sales/store/lost_database.h"
+#include "ui/shell/start/newer_copies.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
@@ -17,6 +18,10 @@ database::DbAdminResult restore(QWidget* parent, const std::filesystem::path& so
         run_with_progress(parent, "Datenbank wird wiederhergestellt …", [&] {
             const auto lock = readers ? std::unique_lock(*readers) : std::unique_lock<std::mutex>();
             result = database::restore_db(source, damaged);
+            if (!result.ok)
+                return;
+            sales::release_copies_of(
+                result.backup_path, result.restart_required ? result.staged_path : result.restored_to);
         });
     };
     run(database::DamagedCopy::refuse);

@@ -1,0 +1,184 @@
+#include "einvoice/mapping/document_mapping.h"
+#include "finance/open_items/open_items.h"
+#include "foundation/text.h"
+#include "pdf/letter/letter.h"
+#include "pdf/letter/render_snapshot.h"
+#include "sales/steps/change_status.h"
+#include "sales/steps/status_questions.h"
+#include "sales/worth/settlement.h"
+#include "support/finance_fixture.h"
+#include "support/invoice_kinds.h"
+
+#include <fmt/format.h>
+#include <random>
+
+// On the day of issue letter, e-invoice and open items ask for the same sum.
+namespace orvedo::finance {
+namespace {
+
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class AskedSum : public FinanceTest {
+protected:
+    // Of one position without VAT.
+    Json draft(const std::string& number, double total, const std::string& variant = "STANDARD",
+        const std::string& names = {})
+    {
+        auto form = test::simple_invoice();
+        form.doc_number = number;
+        form.invoice_variant = variant;
+        form.invoice_preceding_number = names;
+        form.positions = {test::position("Leistung", 1, total, 0, "Z")};
+        form.prepay_rows = entered_;
+        save(test::snapshot_of(form, test::two_parties()));
+        return stored(number);
+    }
+    Json issue(const std::string& number, double total, const std::string& variant = "STANDARD",
+        const std::string& names = {})
+    {
+        draft(number, total, variant, names);
+        sales::change_status(repository_, {"INVOICE", number, "DRAFT", "FINAL", {}});
+        return stored(number);
+    }
+    Json correct(const std::string& number, double total, const std::string& names)
+    {
+        return issue(number, total, "CORRECTION_INVOICE", names);
+    }
+    Json stored(const std::string& number) const { return *repository_.load_document("INVOICE", number); }
+
+    static Json letter(const Json& document)
+    {
+        return pdf::build_letter(pdf::prepare_for_rendering(document, "INVOICE"), pdf::LetterKind::invoice,
+            pdf::LetterLanguage("de"));
+    }
+    // "Bereits gezahlt −310,00, Noch zu zahlen 690,00"
+    static std::string below_total(const Json& document)
+    {
+        const auto totals = letter(document)["totals"];
+        std::vector<std::string> rows;
+        for (size_t row = totals.size();
+             row-- > 0 && !text_at(totals[row], "label").starts_with("Rechnungsbetrag");)
+            rows.insert(rows.begin(), text_at(totals[row], "label") + " " + text_at(totals[row], "amount"));
+        return join(rows, ", ");
+    }
+    double open(const std::string& number) const
+    {
+        const auto payment = OpenItems(store_, repository_).find(number)->payment;
+        return (payment.amount - payment.allocated - payment.bank_fees).to_double();
+    }
+
+    std::vector<sales::PrepaymentRow> entered_; // under "Abschläge" of the next ones
+};
+
+TEST_F(AskedSum, ACorrectionTakesOffWhatHadComeForTheInvoiceInWhosePlaceItStands)
+{
+    issue("RE-1", 1000);
+    pay("RE-1", 310);
+    EXPECT_EQ(below_total(draft("KR-1", 1000, "CORRECTION_INVOICE", "RE-1")),
+        "Bereits gezahlt −310,00, Noch zu zahlen 690,00")
+        << "printed before it is issued";
+    pay("RE-1", 90);
+    const auto first = correct("KR-1", 1000, "RE-1");
+    EXPECT_EQ(below_total(first), "Bereits gezahlt −400,00, Noch zu zahlen 600,00");
+    EXPECT_EQ(einvoice::map_document(first).totals.paid, Decimal(400));
+    EXPECT_EQ(einvoice::map_document(first).totals.due, Decimal(600));
+    EXPECT_EQ(open("KR-1"), 600);
+
+    pay("KR-1", 600);
+    const auto second = correct("KR-2", 1000, "KR-1");
+    EXPECT_EQ(below_total(second), "Bereits gezahlt −1.000,00, Noch zu zahlen 0,00");
+    EXPECT_EQ(letter(second)["payment"]["lead"][0], "Der Betrag ist vollständig bezahlt.");
+    EXPECT_THAT(letter(second)["payment"]["rows"], IsEmpty());
+    EXPECT_THAT(text_at(letter(second), "payment.qr"), IsEmpty());
+    EXPECT_THAT(einvoice::map_document(second).due_date, IsEmpty());
+    EXPECT_EQ(open("KR-2"), 0);
+
+    pay("KR-1", -600); // the bank takes it back
+    EXPECT_EQ(open("KR-2"), 600);
+    EXPECT_EQ(stored("KR-1"), first) << "what the customer has in hand";
+    EXPECT_EQ(stored("KR-2"), second);
+    EXPECT_EQ(sales::settle(repository_.build_template_from_snapshot(second)).amount_due(), Decimal(1000));
+}
+
+TEST_F(AskedSum, OnlyMoneyThatWasPaidIsCalledPaid)
+{
+    issue("RE-1", 1000);
+    issue("GS-1", 100, "CREDIT_NOTE", "RE-1");
+    pay("RE-1", 899.99);
+    EXPECT_EQ(below_total(correct("KR-1", 1000, "RE-1")),
+        "Bereits gezahlt −899,99, Bereits verrechnet −100,01, Noch zu zahlen 0,00");
+    EXPECT_EQ(below_total(correct("KR-2", -50, "RE-1")), "") << "a difference";
+}
+
+TEST_F(AskedSum, TwoCorrectionsAskForTheirSumOnce)
+{
+    issue("RE-1", 1000);
+    draft("KR-1", 1000, "CORRECTION_INVOICE", "RE-1");
+    EXPECT_EQ(einvoice::map_document(correct("KR-2", 1000, "RE-1")).totals.due, Decimal(1000));
+    EXPECT_EQ(einvoice::map_document(correct("KR-1", 1000, "RE-1")).totals.due, Decimal()) << "begun before";
+    EXPECT_EQ(open("KR-1") + open("KR-2"), 1000);
+}
+
+TEST_F(AskedSum, MoneyThatIsEnteredAsWellIsAskedAbout)
+{
+    issue("RE-1", 1000);
+    const auto question = [&](const std::string& number) {
+        const auto document = draft(number, 1000, "CORRECTION_INVOICE", "RE-1");
+        return join(sales::facts_before_status(repository_, document, "FINAL"), "\n");
+    };
+    auto form = test::simple_invoice();
+    test::prepay(form, "310", "");
+    entered_ = form.prepay_rows;
+    EXPECT_THAT(question("KR-1"), testing::Not(HasSubstr("zweimal")));
+    pay("RE-1", 310);
+    EXPECT_THAT(question("KR-2"), HasSubstr("schon 310,00 EUR eingegangen"));
+    entered_.clear();
+    EXPECT_THAT(question("KR-3"), testing::Not(HasSubstr("zweimal")));
+}
+
+TEST_F(AskedSum, IsTheSameAfterAnyHistory)
+{
+    std::mt19937 random(1);
+    const auto number
+        = [&](int least, int most) { return std::uniform_int_distribution(least, most)(random); };
+    int issued = 0;
+    for (int history = 0; history < 5; ++history) {
+        auto standing = "RE-" + std::to_string(++issued);
+        auto story = standing;
+        issue(standing, 1000);
+        double paid = 0;
+        for (int step = 0; step < 6; ++step) {
+            const auto next = std::to_string(++issued);
+            switch (number(0, 4)) {
+            case 0:
+                if (paid > 0) {
+                    pay(standing, -paid);
+                    story += fmt::format(", {} back", std::exchange(paid, 0));
+                }
+                break;
+            case 1:
+                issue("GS-" + next, 100, "CREDIT_NOTE", standing);
+                story += ", credit";
+                break;
+            case 2:
+            case 3:
+                pay(standing, paid = 50 * number(1, 25));
+                story += fmt::format(", {} paid", paid);
+                break;
+            default:
+                const auto correction = correct("KR-" + next, 100 * number(8, 12), standing);
+                standing = "KR-" + next;
+                story += ", " + standing;
+                const auto due = einvoice::map_document(correction).totals.due->to_double();
+                EXPECT_EQ(due, open(standing)) << story;
+                EXPECT_EQ(text_at(Json(letter(correction)["totals"].back()), "amount"),
+                    pdf::LetterLanguage("de").amount(Decimal::from_double(std::abs(due))))
+                    << story;
+            }
+        }
+    }
+}
+
+}
+}
