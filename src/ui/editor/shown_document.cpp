@@ -139,16 +139,16 @@ void ShownDocument::parties_changed(ChangedBy by)
 {
     if (by == ChangedBy::user && document_.is_issued())
         return;
-    const auto parties = chosen_parties();
-    const auto buyer = std::exchange(buyer_, parties.buyer);
-    const auto company = std::exchange(company_, parties.company);
+    const auto now = chosen_parties();
+    const auto before = std::exchange(last_parties_, now);
     if (by == ChangedBy::user && has_active_document()) {
-        sales::update_buyer_reference(record(), buyer, buyer_);
-        if (buyer_.name != buyer.name) // whom the field could not name has been entered
+        sales::update_buyer_reference(record(), before.buyer, now.buyer);
+        sales::update_account(record(), before, now);
+        if (now.buyer.name != before.buyer.name) // whom the field could not name has been entered
             record().unknown_customer.clear();
-        if (company_.name != company.name)
+        if (now.company.name != before.company.name)
             record().unknown_company.clear();
-        if (company.small_business && !company_.small_business && !record().small_business)
+        if (before.company.small_business && !now.company.small_business && !record().small_business)
             change_form([](sales::EditorForm& form) { sales::change_tax_status(form, true, false); });
     }
     if (by == ChangedBy::user)

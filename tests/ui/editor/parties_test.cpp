@@ -422,6 +422,27 @@ TEST_F(EditorParties, TheFieldsNameWhomTheDocumentNames)
     EXPECT_EQ(company->currentText(), "West GmbH");
 }
 
+TEST_F(EditorParties, MoneyGoesToTheAccountThatIsTypedForTheCompany)
+{
+    const auto& form = editor_->document().form();
+    const auto type
+        = [&](const char* field, const char* text) { child<QLineEdit>(*master_data_, field)->setText(text); };
+    editor_->new_document("INVOICE");
+    QTest::qWait(5);
+    choose("company", "Nord GmbH");
+    type("f_iban", "DE3");
+    type("f_name", "West GmbH");
+    EXPECT_EQ(form.iban, "DE3");
+    EXPECT_EQ(form.payment_account_holder, "West GmbH");
+    choose("company", "Süd GmbH");
+    choose("company", "Nord GmbH");
+    EXPECT_EQ(form.iban, "DE1") << "as it is stored";
+
+    editor_->document().change_form([](sales::EditorForm& changed) { changed.iban = "DE4"; });
+    type("f_iban", "DE5");
+    EXPECT_EQ(form.iban, "DE4") << "chosen for this document";
+}
+
 TEST_F(EditorParties, ACompanyGetsNoDocumentBeforeItIsSaved)
 {
     auto* name = child<QLineEdit>(*master_data_, "f_name");
