@@ -45,8 +45,8 @@ std::string former_company_data(const SalesRepository& repository, const Json& i
     compare("Steuernummer", said.tax_no, now.tax_no);
     return changes.empty()
         ? std::string()
-        : fmt::format("Unter „Stammdaten“ steht zu {} inzwischen etwas anderes:\n• {}\nSoll die Rechnung das "
-                      "Neue tragen, wählen Sie im Dokumenteditor oben bei „Firma“ die Firma noch einmal aus.",
+        : fmt::format("Zu {} ist etwas anderes gespeichert:\n• {}\nSoll die Rechnung das Gespeicherte "
+                      "tragen, wählen Sie im Dokumenteditor oben bei „Firma“ die Firma noch einmal aus.",
             trimmed(said.name), join(changes, "\n• "));
 }
 

@@ -268,7 +268,7 @@ std::optional<SnapshotSaveReceipt> try_to_store(
 bool take_in_fields(ShownDocument& shown)
 {
     finish_typing(*shown.window()->window()); // Ctrl+P may come from the master data
-    select_typed_customer(shown);
+    select_typed_parties(shown);
     auto messages = take_refusals(*shown.window()->window());
     for (const auto& problem : shown.fields_to_mend())
         messages << to_qt(problem.message);

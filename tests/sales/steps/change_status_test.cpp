@@ -145,6 +145,8 @@ TEST_F(ChangeStatusTest, NamesWhatIsIssuedAndWhatHasChangedSince)
     set_path(of_company, "seller.iban", get_path(invoice, "payment.bank.iban"));
     EXPECT_THAT(question(of_company), HasSubstr("IBAN: DE89370400440532013000, auf der Rechnung"));
 
+    EXPECT_THAT(question(save("GU-1", "DRAFT", "CREDIT_NOTE")), HasSubstr("Gutschrift GU-1 vom "));
+
     parties::Companies(store).upsert_company({.name = "Zweite Firma"});
     EXPECT_THAT(question(invoice), HasSubstr(" von Hollerbusch & Wiek OHG an "));
 }
