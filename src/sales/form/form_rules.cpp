@@ -1,6 +1,7 @@
 #include "sales/form/form_rules.h"
 
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -157,18 +158,22 @@ void sync_payment_from_company(EditorForm& form, const parties::Company& company
 
 void update_account(EditorForm& form, const PartyForms& before, const PartyForms& now)
 {
-    const auto holder_of = [](const PartyForms& parties) {
-        return text_or(parties.company.bank_account_holder, parties.company.name);
+    // As `fill` takes it over: a name is typed letter by letter, and a space is the last one for a moment.
+    const auto account_of = [](const parties::Company& company) {
+        return std::tuple(compact(company.iban), trimmed(company.bic),
+            text_or(trimmed(company.bank_account_holder), trimmed(company.name)));
     };
-    const auto account_of = [&](const PartyForms& parties) {
-        return std::tuple(parties.company.iban, parties.company.bic, holder_of(parties));
-    };
-    if (before.filled_company != now.filled_company || account_of(before) == account_of(now)
-        || !is_company_account(form.iban, before.company.iban))
+    const auto former = account_of(before.company);
+    const auto& [iban, bic, holder] = former;
+    if (before.filled_company != now.filled_company || former == account_of(now.company)
+        || !is_company_account(form.iban, iban))
         return;
-    form.iban.clear();
-    form.bic.clear();
-    if (form.payment_account_holder == holder_of(before))
+    const bool is_another = iban != compact(now.company.iban);
+    if (is_another)
+        form.iban.clear();
+    if (is_another || trimmed(form.bic) == bic)
+        form.bic.clear();
+    if (trimmed(form.payment_account_holder) == holder)
         form.payment_account_holder.clear();
     sync_payment_from_company(form, now.company);
 }

@@ -425,14 +425,19 @@ TEST_F(EditorParties, TheFieldsNameWhomTheDocumentNames)
 TEST_F(EditorParties, MoneyGoesToTheAccountThatIsTypedForTheCompany)
 {
     const auto& form = editor_->document().form();
-    const auto type
-        = [&](const char* field, const char* text) { child<QLineEdit>(*master_data_, field)->setText(text); };
+    const auto type = [&](const char* field, const char* text) {
+        auto* line = child<QLineEdit>(*master_data_, field);
+        line->clear();
+        QTest::keyClicks(line, text);
+    };
     editor_->new_document("INVOICE");
     QTest::qWait(5);
     choose("company", "Nord GmbH");
     type("f_iban", "DE3");
+    editor_->document().change_form([](sales::EditorForm& changed) { changed.bic = "NORDDE22"; });
     type("f_name", "West GmbH");
     EXPECT_EQ(form.iban, "DE3");
+    EXPECT_EQ(form.bic, "NORDDE22") << "the company has none";
     EXPECT_EQ(form.payment_account_holder, "West GmbH");
     choose("company", "Süd GmbH");
     choose("company", "Nord GmbH");
