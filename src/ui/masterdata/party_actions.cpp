@@ -8,6 +8,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QComboBox>
@@ -97,6 +98,7 @@ void PartyActions::choose(const Change& fill)
 {
     put_aside();
     forget_saved();
+    take_refusals(*panel_); // typed for the former one
     const auto before = tab_.party_forms();
     tab_.change_forms(fill, ChangedBy::user);
     tab_.tell_neighbours([&](PartyConsumer& tab) { (tab.*kind_.on_chosen)(before); });
@@ -142,12 +144,13 @@ void PartyActions::enter_new(const Change& clear)
 // What is typed and stored nowhere is lost only when the user says so.
 bool PartyActions::may_replace_typed()
 {
-    if (!shows_unsaved())
-        return true;
-    const bool may_lose = tab_.may_lose(kind_.another, kind_.data);
-    if (may_lose)
+    if (shows_unsaved()) {
+        if (!tab_.may_lose(kind_.another, kind_.data))
+            return false;
         show(whose_, kind_.forget_typed);
-    return may_lose;
+    }
+    take_refusals(*panel_); // the next one is not to hear of them
+    return true;
 }
 
 bool PartyActions::may_go_to_document(const Change& fill) const

@@ -295,6 +295,12 @@ TEST_F(MasterData, TellsARefusedCodeBeforeItSavesTheFormerOne)
     EXPECT_TRUE(customers.list_customers().empty());
     press("save_customer", {{"save"}, {"message_ok"}});
     EXPECT_EQ(customers.list_customers().size(), 1u) << "he has been told";
+
+    type("buyer_country", "UK");
+    press("clear_customer", {});
+    type("buyer_name", "Nordhell");
+    press("save_customer", {{"save"}, {"message_ok"}});
+    EXPECT_EQ(customers.list_customers().size(), 2u) << "it was typed for another one";
 }
 
 TEST_F(MasterData, KeepsWhatAColleagueHasChangedMeanwhile)
