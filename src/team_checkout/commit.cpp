@@ -117,8 +117,12 @@ Outcome TeamCheckoutCommitService::commit_data_delta(MissingFiles missing_files,
     Report report;
     try {
         settle_interrupted_commit();
-        if (const auto workspace = context_.workspace(); undecided == Undecided::take_ours)
-            settle_conflicts(workspace, std::vector(list_conflicts(workspace).size(), Side::here));
+        const auto workspace = context_.workspace();
+        const auto waiting = list_conflicts(workspace).size();
+        // By now both sides may say the same: then there is nothing to ask for.
+        const bool is_agreed = waiting == 0 && !workspace.open_points().conflicts.empty();
+        if (undecided == Undecided::take_ours || is_agreed)
+            settle_conflicts(workspace, std::vector(waiting, Side::here));
         carry_rows(report);
     } catch (const CheckoutError& error) {
         return finish(report, error.code(), reason_of(error, context_));

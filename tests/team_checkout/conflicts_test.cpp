@@ -206,8 +206,8 @@ TEST_F(Conflicts, EndWhenNothingIsLeftToDecide)
     EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
     team.here(SAVE_DOCUMENT, {"auch hier", "RE-1", "DRAFT", R"({"texts": "dort"})"});
     EXPECT_THAT(checkout.list_conflicts(), testing::IsEmpty());
-    const auto retried = checkout.retry_last_commit();
-    EXPECT_TRUE(retried.ok) << retried.error;
+    const auto committed = checkout.commit_pending();
+    EXPECT_TRUE(committed.ok) << committed.error;
     EXPECT_EQ(test::read_text(share / "document_attachments" / "plan.pdf"), "Plan");
 }
 
