@@ -2,9 +2,11 @@
 
 #include "database/connection.h"
 #include "foundation/json_access.h"
+#include "foundation/legacy/core_files.h"
 #include "foundation/paths.h"
 #include "parties/companies.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/form/party_records.h"
 #include "sales/rules/numbering.h"
 #include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"
@@ -149,6 +151,33 @@ TEST_F(ChangeStatusTest, NamesWhatIsIssuedAndWhatHasChangedSince)
 
     parties::Companies(store).upsert_company({.name = "Zweite Firma"});
     EXPECT_THAT(question(invoice), HasSubstr(" von Hollerbusch & Wiek OHG an "));
+}
+
+TEST_F(ChangeStatusTest, NamesNothingThatIsStoredNowhere)
+{
+    const auto invoice = save("RE-1", "DRAFT");
+    const database::SQLiteStore store(repository_.db_path());
+    parties::Companies(store).upsert_company({.name = text_at(invoice, "seller.name")});
+    EXPECT_THAT(question(invoice), StartsWith("„Final“ lässt sich"));
+}
+
+TEST_F(ChangeStatusTest, ComparesWithTheTeamsCompanyNotWithAnOlderPreset)
+{
+    auto invoice = save("RE-1", "DRAFT");
+    set_path(invoice, "seller.iban", get_path(invoice, "payment.bank.iban"));
+    auto own = parties::company_from_json(invoice["seller"]);
+    write_suppliers({company_preset(own, own.name)});
+    set_path(invoice, "seller_profile", own.name);
+    own.iban = "DE89370400440532013000";
+    parties::Companies(database::SQLiteStore(repository_.db_path())).upsert_company(own);
+
+    const SalesRepository team({.db_path = repository_.db_path(), .read_only = true, .shared_mode = true});
+    EXPECT_THAT(facts_before_status(team, invoice, "FINAL"),
+        testing::Contains(HasSubstr("IBAN: DE89370400440532013000, auf der Rechnung")));
+    set_path(invoice, "seller.name", "Wiek Druck GmbH");
+    EXPECT_THAT(facts_before_status(team, invoice, "FINAL"),
+        testing::Contains(StartsWith("Zu Hollerbusch & Wiek OHG ist")))
+        << "typed for this invoice";
 }
 
 TEST_F(ChangeStatusTest, ACancellationMayLackWhatItsInvoiceLacked)
