@@ -21,11 +21,13 @@ struct Waiting {
     std::vector<RowChange> changes; // from the firm's version to ours
 };
 
-// A payment, a file or a reminder more contradicts nothing: it goes home whichever version the user takes.
-bool only_adds(const RowChange& change)
+// A payment, a file or a reminder more goes home whichever version the user takes, and so does what both
+// sides say by now.
+bool contradicts_nothing(const RowChange& change)
 {
     const auto& rule = rule_of(change.table);
-    return rule.is_trace || (rule.is_addition && change.kind == Kind::insert);
+    return rule.is_trace || (rule.is_addition && change.kind == Kind::insert)
+        || (change.kind == Kind::update && !says_other(change.table, change.former_row(), change.row));
 }
 
 // As it is now: the user may have worked on since.
@@ -42,20 +44,13 @@ std::vector<Waiting> find_waiting(const TeamCheckoutWorkspaceService& workspace)
     Owners owners(here, there, changes);
     std::map<Record, std::vector<RowChange>> by_thing;
     for (const auto& change : changes)
-        if (!only_adds(change))
+        if (!contradicts_nothing(change))
             by_thing[owners.thing_of(change)].push_back(change);
     std::vector<Waiting> waiting;
     for (const auto& [thing, name] : points.conflicts)
         if (const auto found = by_thing.find(thing); found != by_thing.end())
             waiting.push_back({name, found->second});
     return waiting;
-}
-
-Json former_row(const RowChange& change)
-{
-    Json row = change.row;
-    row.update(change.before);
-    return row;
 }
 
 // Whatever lies there is ours; the firm's comes with the next copy.
@@ -93,7 +88,7 @@ void settle_conflicts(const TeamCheckoutWorkspaceService& workspace, const std::
             if (sides[i] == Side::team && change.kind != Kind::remove)
                 keep_in_audit_trail(db, name, change.row);
             else if (sides[i] == Side::here && change.kind != Kind::insert)
-                keep_in_audit_trail(db, name, former_row(change));
+                keep_in_audit_trail(db, name, change.former_row());
         if (sides[i] == Side::team)
             undo_changes(db, changes);
     }

@@ -102,6 +102,34 @@ TEST_F(TypedNames, AStoredOneIsTakenAsAWhole)
         .upsert_customer({.customer_number = "K2", .name = "Neumann GmbH"});
     accept_messages([&] { EXPECT_TRUE(editor().save()) << "he is stored by now"; });
     EXPECT_EQ(editor().document().parties().buyer.customer_number, "K2");
+
+    type(*child<QComboBox>(*window_, "supplier_name"), "West GmbH");
+    parties::Companies(*window_->repositories().repo()).upsert_company({.name = "West GmbH", .city = "Köln"});
+    accept_messages([&] { EXPECT_TRUE(editor().save()) << "so is the company"; });
+    EXPECT_EQ(editor().document().parties().company.city, "Köln");
+}
+
+TEST_F(TypedNames, NobodyIsHeldByANameThatHeHasSettled)
+{
+    const auto& own = editor().document().parties().buyer.name;
+    const auto& customer = *child<QComboBox>(*window_, "customer");
+    const std::pair<const char*, std::function<void()>> ways[]
+        = {{"typed as the document has it", [&] { type(customer, own.c_str()); }},
+            {"entered under „Stammdaten“",
+                [&] { child<QLineEdit>(*window_, "buyer_name")->setText("Neumann GmbH"); }},
+            {"the field is closed", [&] { editor().document().change_doc_type("OC"); }}};
+    for (const char* city : {"Kiel", "Ulm"})
+        parties::Customers(*window_->repositories().repo()).upsert_customer({.name = own, .city = city});
+    editor().document().refresh_lists();
+    for (const auto& [name, settle] : ways) {
+        window_->select_tab("E-Rechnung");
+        type(*child<QComboBox>(*window_, name == ways[2].first ? "supplier_name" : "customer_name"),
+            "Neumann GmbH");
+        window_->select_tab("Dokumenteditor");
+        settle();
+        accept_messages([&] { EXPECT_TRUE(editor().save()) << name; });
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !is_invalid(&customer); })) << name;
+    }
 }
 
 TEST_F(TypedNames, WhoIsEnteredInTheEInvoiceFormHasTheNameThatIsTypedThere)

@@ -171,6 +171,28 @@ TEST_F(Conflicts, ANewLogoArrivesAfterABrokenConnection)
     EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::nothing_to_commit);
 }
 
+// His drafts wait for a decision, and one that he has deleted, when customers get the invoices.
+TEST_F(Conflicts, NothingReplacesAnInvoiceThatTheFirmHasIssuedMeanwhile)
+{
+    for (const char* number : {"RE-1", "RE-2", "RE-3"})
+        team.there(SAVE_DOCUMENT, {number, number, "DRAFT", "{}"});
+    acquire();
+    constexpr const char* WRITE
+        = "UPDATE snapshots SET snapshot_id = ?1 || doc_id, payload_json = json_object('texts', ?1)";
+    team.there(WRITE, {"dort"});
+    team.here(WRITE, {"hier"});
+    EXPECT_EQ(checkout.commit_pending().conflicts.size(), 3u);
+    team.here("DELETE FROM snapshots WHERE doc_id = 'RE-3'");
+    team.there("UPDATE snapshots SET status = 'FINAL', snapshot_id = 'final' || doc_id");
+    team.there("UPDATE snapshots SET payload_json = json_object('texts', 'hier') WHERE doc_id = 'RE-2'");
+    const auto committed = checkout.commit_pending();
+    EXPECT_TRUE(committed.ok) << committed.error;
+    EXPECT_EQ(team.value_there("SELECT group_concat(doc_id || status || (payload_json ->> '$.texts'), ' ')"
+                               " FROM (SELECT * FROM snapshots ORDER BY doc_id)"),
+        "RE-1FINALdort RE-1-2DRAFThier RE-2FINALhier RE-3FINALdort");
+    EXPECT_THAT(committed.notes, UnorderedElementsAre(HasSubstr("RE-1-2"), HasSubstr("bleibt erhalten")));
+}
+
 // He has taken over the firm's text by hand meanwhile.
 TEST_F(Conflicts, EndWhenNothingIsLeftToDecide)
 {
@@ -182,7 +204,7 @@ TEST_F(Conflicts, EndWhenNothingIsLeftToDecide)
               " original_filename, rel_path) VALUES ('a', 'INVOICE', 'RE-1', 'plan.pdf', 'plan.pdf')");
     test::write_text(local() / "document_attachments" / "plan.pdf", "Plan");
     EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
-    team.here(SAVE_DOCUMENT, {"dort", "RE-1", "DRAFT", R"({"texts": "dort"})"});
+    team.here(SAVE_DOCUMENT, {"auch hier", "RE-1", "DRAFT", R"({"texts": "dort"})"});
     EXPECT_THAT(checkout.list_conflicts(), testing::IsEmpty());
     const auto retried = checkout.retry_last_commit();
     EXPECT_TRUE(retried.ok) << retried.error;

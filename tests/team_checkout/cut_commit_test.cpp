@@ -120,6 +120,21 @@ TEST_F(CutCommit, ALinkWithoutItsPaymentStaysOut)
     EXPECT_EQ(team.value_there("SELECT count(*) FROM bank_tx_links"), 0);
 }
 
+// Before the next copy stands, the firm issues the draft that both sides have changed.
+TEST_F(CutCommit, AnIssuedInvoiceStaysAsItIs)
+{
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});
+    acquire();
+    team.there(SAVE_DOCUMENT, {"dort", "RE-1", "DRAFT", R"({"texts": "dort"})"});
+    team.here(SAVE_DOCUMENT, {"hier", "RE-1", "DRAFT", R"({"texts": "hier"})"});
+    EXPECT_EQ(commit_without_fresh_copy().code, CheckoutCode::data_committed_state_sync_failed);
+    team.there("UPDATE snapshots SET status = 'FINAL'");
+    EXPECT_THAT(checkout.resume_checkout().notes, ElementsAre(HasSubstr("steht im Protokoll")));
+    EXPECT_THAT(checkout.list_conflicts(), IsEmpty());
+    commit();
+    EXPECT_EQ(team.value_there("SELECT status || (payload_json ->> '$.texts') FROM snapshots"), "FINALdort");
+}
+
 // Where the commit had something to say, it is ended before the work goes on.
 TEST_F(CutCommit, LosesNeitherWhatItHadToSayNorWhatWasDoneSince)
 {

@@ -1,6 +1,6 @@
 #include "finance/matching/match_score.h"
 
-#include "finance/bank/bank_terms.h"
+#include "foundation/letters.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -10,11 +10,13 @@ namespace orvedo::finance {
 
 namespace {
 
+// Banks write "Süß & Söhne, KG" as "SUESS + SOEHNE KG".
 bool one_contains_other(std::string_view a, std::string_view b)
 {
-    const auto first = normalize_bank_match_text(a);
-    const auto second = normalize_bank_match_text(b);
-    return first.find(second) != std::string::npos || second.find(first) != std::string::npos;
+    const auto first = letters_and_digits(a);
+    const auto second = letters_and_digits(b);
+    return !first.empty() && !second.empty()
+        && (first.find(second) != std::string::npos || second.find(first) != std::string::npos);
 }
 
 }

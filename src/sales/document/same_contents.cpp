@@ -3,19 +3,22 @@
 #include "foundation/json_access.h"
 
 #include <algorithm>
-#include <array>
 #include <string_view>
 
 namespace orvedo::sales {
 
 namespace {
 
-constexpr std::array<std::string_view, 7> NOT_SHOWN
-    = {"meta", "status", "thread_id", "created_at", "updated_at", "status_updated_at", "confirmed_at"};
+constexpr std::string_view NOT_SHOWN[]
+    = {"meta", "status", "thread_id", "created_at", "updated_at", "status_updated_at", "confirmed_at",
+        // Each save of a draft looks these up anew, and finds others at another desk.
+        "settings", "accent", "theme", "paths", "settled_before",
+        // Chosen in lists: the parties stand in blocks of their own.
+        "selected_customer", "seller_profile"};
 
 bool is_shown(std::string_view key)
 {
-    return std::ranges::find(NOT_SHOWN, key) == NOT_SHOWN.end();
+    return std::ranges::find(NOT_SHOWN, key) == std::end(NOT_SHOWN);
 }
 
 }

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 namespace orvedo::sales {
 
@@ -152,6 +153,24 @@ void sync_payment_from_company(EditorForm& form, const parties::Company& company
     if (names_any_transfer(form.payment_means_text))
         form.payment_means_text = TRANSFER;
     fill(form.terms_payment_method, {TRANSFER});
+}
+
+void update_account(EditorForm& form, const PartyForms& before, const PartyForms& now)
+{
+    const auto holder_of = [](const PartyForms& parties) {
+        return text_or(parties.company.bank_account_holder, parties.company.name);
+    };
+    const auto account_of = [&](const PartyForms& parties) {
+        return std::tuple(parties.company.iban, parties.company.bic, holder_of(parties));
+    };
+    if (before.filled_company != now.filled_company || account_of(before) == account_of(now)
+        || !is_company_account(form.iban, before.company.iban))
+        return;
+    form.iban.clear();
+    form.bic.clear();
+    if (form.payment_account_holder == holder_of(before))
+        form.payment_account_holder.clear();
+    sync_payment_from_company(form, now.company);
 }
 
 void follow_payment_means(EditorForm& form, const parties::Company& company)

@@ -42,6 +42,9 @@ std::string normalize_date_input(const std::string& text);
 
 // Fills empty bank fields from the company, and names a transfer where the document asks for one.
 void sync_payment_from_company(EditorForm& form, const parties::Company& company);
+// The company's own account was typed anew: the document follows, unless it names another one. A company that
+// was chosen brings its account along by `change_company`.
+void update_account(EditorForm& form, const PartyForms& before, const PartyForms& now);
 // The user has picked a means of payment: a transfer needs that account, and any other way no word of one.
 void follow_payment_means(EditorForm& form, const parties::Company& company);
 // The folder that a save dialog opens first: the first candidate that exists or can be created, else the

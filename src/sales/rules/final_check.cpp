@@ -246,4 +246,19 @@ std::string fault_of_account(const Json& invoice)
                         : fault_of_iban(iban);
 }
 
+std::string fault_of_customer_account(const Json& invoice)
+{
+    const auto settled = nothing_to_pay(invoice);
+    const bool is_debit
+        = settled.empty() && payment_way(document_payment_means(invoice)) == PaymentWay::direct_debit;
+    if (!is_debit && settled != "PAYMENT_REFUND_TRANSFER")
+        return {};
+    const auto iban = trimmed_at(invoice, is_debit ? "payment.debit_iban" : "buyer.bank_iban");
+    return iban.empty() || is_iban(compact(iban))
+        ? std::string()
+        : fmt::format("Die IBAN „{}“ des Kunden ist ungültig, vermutlich ist sie vertippt. Sie steht so auf "
+                      "der Rechnung.",
+            iban);
+}
+
 }

@@ -22,5 +22,7 @@ std::string taxed_beside_reverse_charge(const Json& document);
 std::string fault_of_iban(const std::string& iban);
 // The same for the one to which the customer has to transfer the money. There it may not be missing.
 std::string fault_of_account(const Json& invoice);
+// The same for the customer's, to which his money goes back or from which it is collected.
+std::string fault_of_customer_account(const Json& invoice);
 
 }

@@ -116,6 +116,7 @@ void EditedDocument::change_type(
 {
     if (doc_type == form_.current_doc_type)
         return;
+    form_.unknown_company.clear(); // it stands in the e-invoice form, which other types close
     if (former_type_ && former_type_->form.current_doc_type == doc_type)
         return change_type_back(parties);
     const bool has_typed = state_.dirty;

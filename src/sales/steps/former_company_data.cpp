@@ -26,14 +26,17 @@ std::string former_company_data(const SalesRepository& repository, const Json& i
 {
     const auto parties = load_form(invoice).parties;
     const auto& said = parties.company;
-    const database::SQLiteStore store(repository.db_path(), {.read_only = true});
+    const database::SQLiteStore store(
+        repository.db_path(), {.read_only = true, .shared_mode = repository.shared_mode()});
     const auto company = present_company(&store, parties);
     if (!company)
         return {};
     const auto& now = company->form;
     std::vector<std::string> changes;
     const auto compare = [&](const char* name, const std::string& before, const std::string& after) {
-        if (!before.empty() && !after.empty() && letters_and_digits(before) != letters_and_digits(after))
+        const auto former = letters_and_digits(before);
+        const auto present = letters_and_digits(after);
+        if (!former.empty() && !present.empty() && former != present)
             changes.push_back(
                 fmt::format("{}: {}, auf der Rechnung steht {}", name, trimmed(after), trimmed(before)));
     };
@@ -45,9 +48,9 @@ std::string former_company_data(const SalesRepository& repository, const Json& i
     compare("Steuernummer", said.tax_no, now.tax_no);
     return changes.empty()
         ? std::string()
-        : fmt::format("Unter „Stammdaten“ steht zu {} inzwischen etwas anderes:\n• {}\nSoll die Rechnung das "
-                      "Neue tragen, wählen Sie im Dokumenteditor oben bei „Firma“ die Firma noch einmal aus.",
-            trimmed(said.name), join(changes, "\n• "));
+        : fmt::format("Zu {} ist etwas anderes gespeichert:\n• {}\nSoll die Rechnung das Gespeicherte "
+                      "tragen, wählen Sie im Dokumenteditor oben bei „Firma“ die Firma noch einmal aus.",
+            text_or(trimmed(now.name), company->profile), join(changes, "\n• "));
 }
 
 }

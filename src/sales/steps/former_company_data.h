@@ -8,8 +8,8 @@ namespace orvedo::sales {
 
 class SalesRepository;
 
-// What has changed in the user's company since the draft was saved, for him to read; empty when the invoice
-// says the same. Money would go to the former account.
+// What is stored about the user's company and the invoice says otherwise, for him to read: it may have
+// changed since the draft was saved, and money would go to the former account. Empty when both say the same.
 std::string former_company_data(const SalesRepository& repository, const Json& invoice);
 
 }

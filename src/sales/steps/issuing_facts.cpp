@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "sales/document/cancelled_twice.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
@@ -100,6 +101,7 @@ public:
         add(fault_of_total(invoice_));
         add(taxed_beside_reverse_charge(invoice_));
         add(fault_of_account(invoice_));
+        add(fault_of_customer_account(invoice_));
         add(former_company_data(repository_, invoice_));
         add(number_of_another_type());
         const bool is_set_off = named_ && rows_[*named_].currency == own_.currency;
@@ -113,8 +115,8 @@ public:
             add(entered_beside_payments(*named_));
         if (own_.variant == "STANDARD" || own_.variant == "FINAL_INVOICE")
             add(forgotten_down_payments());
-        if (own_.due_date.empty() && own_.amount_due > 0 && !is_refund(own_))
-            add("Das Datum „Fällig am“ fehlt. Ohne es wird die Rechnung nie überfällig und nicht angemahnt.");
+        if (own_.amount_due > 0 && !is_refund(own_))
+            add(fault_of_due_date());
         return std::move(facts_);
     }
 
@@ -123,6 +125,21 @@ private:
     {
         if (!fact.empty() && std::ranges::count(facts_, fact) == 0)
             facts_.push_back(std::move(fact));
+    }
+
+    // A draft that waits for its day keeps the due date that it began with.
+    std::string fault_of_due_date() const
+    {
+        if (own_.due_date.empty())
+            return "Das Datum „Fällig am“ fehlt. Ohne es wird die Rechnung nie überfällig und nicht "
+                   "angemahnt.";
+        const auto due = parse_date(own_.due_date);
+        const auto issued = parse_date(own_.date);
+        return due && issued && *due < *issued
+            ? fmt::format("Fällig ist die Rechnung am {}, also vor ihrem Datum, dem {}. Sie wäre sofort "
+                          "überfällig.",
+                to_german(*due), to_german(*issued))
+            : std::string();
     }
 
     // A stored offer that was turned into an invoice keeps its number.

@@ -8,6 +8,7 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
+#include "sales/document/legal_name.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/steps/issuing_facts.h"
@@ -38,11 +39,13 @@ std::string open_claim(const SalesRepository& repository, const std::string& num
 std::string described(const SalesRepository& repository, const Json& document)
 {
     const auto row = extract_archive_row(document, normalize_doc_type(snapshot_doc_type(document)));
-    const auto seller = trimmed_at(document, "seller.name");
+    const auto title = row.doc_type == DocumentType::INVOICE ? get_invoice_variant_label_de(row.variant)
+                                                             : get_doc_type_label(row.doc_type);
+    const auto seller = legal_name(object_at(document, "seller"));
     const database::SQLiteStore store(repository.db_path(), {.read_only = true});
     const bool has_several = parties::Companies(store).list_companies().size() > 1;
     const auto day = parse_date(row.date);
-    return fmt::format("{} {}{}{} an {} über {} {}", get_doc_type_label(row.doc_type), row.number,
+    return fmt::format("{} {}{}{} an {} über {} {}", title, row.number,
         day ? " vom " + to_german(*day) : std::string(),
         has_several && !seller.empty() ? " von " + seller : std::string(), text_or(row.customer, "—"),
         format_money(row.amount), row.currency);

@@ -23,6 +23,13 @@ struct RowChange {
     Json before; // removed rows whole, of changed ones only the columns that differ
     Json after; // inserted rows whole, of changed ones only the columns that differ
     Json row; // whole, as the working copy has it; of removed ones as it was
+
+    Json former_row() const
+    {
+        Json whole = row;
+        whole.update(before);
+        return whole;
+    }
 };
 
 // For keeping changes in a database.

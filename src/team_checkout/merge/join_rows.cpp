@@ -87,8 +87,7 @@ bool join_document(Merge& merge, const RowChange& change, const Json& theirs)
     if (document.is_null())
         return false;
     if (change.kind == Kind::update) {
-        Json former = change.row;
-        former.update(change.before);
+        const Json former = change.former_row();
         if (!says_other(change.table, former, change.row))
             return true;
         if (!says_other(change.table, merge.names.applied_to(change.table, former), theirs)) {

@@ -213,6 +213,14 @@ MergeResult merge_changes(SQLite::Database& team, const std::vector<RowChange>& 
     SQLite::Database& copy, SQLite::Database& basis, const MergeTerms& terms)
 {
     auto stricter = terms;
+    // What the firm has issued while the user had still to decide about its draft stays as customers have it.
+    std::erase_if(stricter.undecided, [&](const Record& thing) {
+        const auto is_out = [&](SQLite::Database& db) {
+            TableRows rows(db);
+            return is_issued(main_row(rows_of(rows, thing)));
+        };
+        return is_out(team) && !is_out(basis);
+    });
     for (;;) {
         team.exec("SAVEPOINT merge");
         try {

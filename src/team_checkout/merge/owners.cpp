@@ -35,9 +35,8 @@ Record Owners::thing_of(const RowChange& change)
 {
     if (auto record = record_of(change))
         return std::move(*record);
-    Json former = change.row;
-    former.update(change.before);
-    if (auto record = team_checkout::record_of(basis_, change.table, former); record && is_party(*record))
+    if (auto record = team_checkout::record_of(basis_, change.table, change.former_row());
+        record && is_party(*record))
         return std::move(*record);
     std::vector<std::string> key;
     for (const Json& value : copy_.key_of(change.table, change.row))

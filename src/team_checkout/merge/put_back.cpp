@@ -1,6 +1,7 @@
 #include "team_checkout/merge/put_back.h"
 
 #include "database/audit.h"
+#include "foundation/json_access.h"
 #include "platform/identity.h"
 #include "team_checkout/merge/same_rows.h"
 
@@ -12,16 +13,29 @@ using Kind = RowChange::Kind;
 
 namespace {
 
-void put_back_rows(SQLite::Database& fresh_copy, const std::vector<RowChange>& changes)
+// A customer has it: neither a draft nor nothing may take its place.
+bool is_kept_invoice(const Json& stored, const RowChange& change)
+{
+    return text_at(stored, "doc_type") == INVOICE && is_issued(stored)
+        && (change.kind == Kind::remove || !is_issued(change.row));
+}
+
+// False for what must not be.
+bool put_back_rows(SQLite::Database& fresh_copy, const std::vector<RowChange>& changes)
 {
     TableRows db(fresh_copy);
     for (const auto& change : changes) {
         const auto& info = db.info(change.table);
+        // A document comes and goes as a whole, whichever version the firm has by now.
+        const bool is_document = !document_in(change.row).is_null();
+        const auto stored = is_document ? find_match(db, change.table, change.row) : Match();
+        if (is_kept_invoice(stored.row, change))
+            return false;
         if (change.kind == Kind::remove) {
-            db.remove(change.table, change.key);
+            db.remove(change.table, stored ? stored.key : change.key);
             continue;
         }
-        if (change.kind == Kind::update && !db.find(change.table, change.key).is_null()) {
+        if (change.kind == Kind::update && !is_document && !db.find(change.table, change.key).is_null()) {
             db.write(change.table, change.key, change.after);
             continue;
         }
@@ -34,6 +48,7 @@ void put_back_rows(SQLite::Database& fresh_copy, const std::vector<RowChange>& c
             row.erase(info.id_column);
         db.insert(change.table, row);
     }
+    return true;
 }
 
 // All of them or none.
@@ -42,8 +57,7 @@ bool try_changes(SQLite::Database& fresh_copy, const std::vector<RowChange>& cha
     fresh_copy.exec("PRAGMA defer_foreign_keys=ON; SAVEPOINT changes");
     bool fits = false;
     try {
-        put_back_rows(fresh_copy, changes);
-        fits = !has_open_references(fresh_copy);
+        fits = put_back_rows(fresh_copy, changes) && !has_open_references(fresh_copy);
     } catch (const SQLite::Exception& error) {
         if (!is_misfit(error))
             throw;

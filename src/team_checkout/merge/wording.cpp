@@ -130,10 +130,8 @@ std::vector<Difference> describe_differences(const std::vector<RowChange>& chang
     Differences found;
     for (const auto& change : changes) {
         if (change.kind == Kind::update) {
-            Json former = change.row;
-            former.update(change.before);
             if (const Json document = document_in(change.row); !document.is_null())
-                compare_documents(found, document_in(former), document);
+                compare_documents(found, document_in(change.former_row()), document);
             else
                 compare_rows(found, change);
         } else if (is_main_table(change.table)) {

@@ -1,6 +1,7 @@
 #include "ui/contacts/contact_dialog.h"
 
 #include "foundation/text.h"
+#include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_fields.h"
 #include "ui/widgets/look/qt_text.h"
@@ -126,7 +127,7 @@ private:
 
     void save_input()
     {
-        if (!finish_typing(*this))
+        if (!confirm_codes(*this))
             return;
         if (trimmed(form_.number).empty() || trimmed(form_.name).empty()) {
             notify_warning(form_.warning_title, form_.missing_texts, this);

@@ -1,7 +1,10 @@
 #include "ui/contracts/stored_document.h"
 
+#include "foundation/json_access.h"
 #include "foundation/settings/mode_paths.h"
+#include "pdf/letter/default_texts.h"
 #include "platform/open_document.h"
+#include "sales/document/snapshot_model.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/document_editor_access.h"
@@ -10,6 +13,24 @@
 #include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
+
+namespace {
+
+Json build_template(const Json& document)
+{
+    auto draft = sales::SalesRepository::build_template_from_snapshot(document);
+    // The usual introduction of a correction names an invoice that the draft does not correct.
+    const auto intro = text_at(document, "texts.intro_text");
+    const auto kind = pdf::letter_kind(sales::snapshot_doc_type(document));
+    if (!intro.empty())
+        set_path(draft, "texts.intro_text",
+            pdf::DefaultTexts().fitting(intro, pdf::text_place(draft, kind),
+                pdf::LetterLanguage(text_at(document, "settings.pdf_lang")),
+                pdf::text_place(document, kind)));
+    return draft;
+}
+
+}
 
 bool open_as_template(AppContext& app, const std::string& doc_type, const std::string& doc_id,
     QWidget* window, const QString& notice)
@@ -25,7 +46,7 @@ bool open_as_template(AppContext& app, const std::string& doc_type, const std::s
         if (!document)
             throw sales::SalesError("Snapshot für " + doc_id + " nicht gefunden");
         // The editor itself tells why it cannot open a document.
-        is_open = editor->open_draft(sales::SalesRepository::build_template_from_snapshot(*document));
+        is_open = editor->open_draft(build_template(*document));
     });
     if (is_open) {
         app.show_neighbour<DocumentEditorAccess>();

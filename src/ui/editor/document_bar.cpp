@@ -78,7 +78,7 @@ QComboBox* make_list(const char* name, int least_width)
 
 QString shown_customer(const sales::PartyForms& parties)
 {
-    const auto& name = parties.selected_customer.empty() ? parties.buyer.name : parties.selected_customer;
+    const auto name = customer_key(parties).name;
     return name.empty() ? QString(NO_CUSTOMER) : to_qt(name);
 }
 

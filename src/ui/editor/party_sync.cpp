@@ -91,14 +91,17 @@ void select_customer(ShownDocument& shown, const parties::PartyKey& customer)
     follow_customer(shown, before);
 }
 
-void select_typed_customer(ShownDocument& shown)
+void select_typed_parties(ShownDocument& shown)
 {
-    const auto typed = shown.form().unknown_customer;
-    if (typed.empty())
-        return;
-    for (const auto& entry : customers(shown))
-        if (equals_ignoring_case(entry.label, typed))
-            return select_customer(shown, entry.key);
+    const auto select_typed = [&](const std::string typed, auto list, auto select) {
+        if (typed.empty())
+            return;
+        for (const auto& entry : list(shown))
+            if (equals_ignoring_case(entry.label, typed))
+                return select(shown, entry.key);
+    };
+    select_typed(shown.form().unknown_customer, customers, select_customer);
+    select_typed(shown.form().unknown_company, companies, select_company);
 }
 
 void follow_customer(ShownDocument& shown, const sales::PartyForms& before)

@@ -17,7 +17,7 @@ std::vector<parties::PartyEntry> companies(const ShownDocument& shown);
 // The user's choice in the editor: that record becomes the document's buyer or seller.
 void select_customer(ShownDocument& shown, const parties::PartyKey& customer);
 // Whom nobody knew when he was typed may be stored by now: he is meant.
-void select_typed_customer(ShownDocument& shown);
+void select_typed_parties(ShownDocument& shown);
 // Another customer was chosen, here or on another tab: the form takes what comes from him.
 void follow_customer(ShownDocument& shown, const sales::PartyForms& before);
 // False when no stored customer has that number.

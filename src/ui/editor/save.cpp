@@ -170,13 +170,16 @@ void show_saved(ShownDocument& shown, const SalesRepository& repository, const S
 }
 
 // What a customer has in hand stays as it is.
-bool is_open_for_changes(ShownDocument& shown)
+bool is_open_for_changes(ShownDocument& shown, const std::string& new_status)
 {
     const auto& form = shown.form();
     if (form.last_saved_snapshot_id.empty() || !shown.has_unsaved_changes() || shown.can_edit())
         return true;
-    const auto way = form.current_doc_type == sales::DocumentType::INVOICE
-        ? "Erstellen Sie eine Stornorechnung oder eine Korrekturrechnung, die diese Rechnung nennt."
+    const auto way = !new_status.empty()
+        ? "Um nur den Status zu ändern, schließen Sie es, ohne zu speichern, und öffnen Sie es wieder."
+        : form.current_doc_type == sales::DocumentType::INVOICE
+        ? "Laden Sie die Rechnung im Workflow als Vorlage, und machen Sie daraus eine Stornorechnung oder "
+          "eine Korrekturrechnung, die diese Rechnung nennt."
         : "Laden Sie das Dokument im Workflow als Vorlage, um ein neues daraus zu machen.";
     notify_warning("Nicht gespeichert",
         to_qt("Das Dokument hat den Status „" + sales::get_status_label(form.status)
@@ -198,7 +201,7 @@ bool accepts_stored_version(ShownDocument& shown)
 std::optional<SnapshotSaveReceipt> store(
     ShownDocument& shown, SalesRepository& repository, const std::string& new_status)
 {
-    if (!take_in_fields(shown) || !is_open_for_changes(shown))
+    if (!take_in_fields(shown) || !is_open_for_changes(shown, new_status))
         return {};
     if (trimmed(shown.form().doc_number).empty() && !ask_for_generated_number(shown))
         return {};
@@ -265,7 +268,7 @@ std::optional<SnapshotSaveReceipt> try_to_store(
 bool take_in_fields(ShownDocument& shown)
 {
     finish_typing(*shown.window()->window()); // Ctrl+P may come from the master data
-    select_typed_customer(shown);
+    select_typed_parties(shown);
     auto messages = take_refusals(*shown.window()->window());
     for (const auto& problem : shown.fields_to_mend())
         messages << to_qt(problem.message);
@@ -321,7 +324,8 @@ bool change_open_status(ShownDocument& shown, const std::string& status)
     if (!take_in_fields(shown))
         return false;
     if (!shown.is_saved())
-        return may_take_status(change, shown.window()) && save_open_document(shown, change.to);
+        return is_open_for_changes(shown, change.to) && may_take_status(change, shown.window())
+            && save_open_document(shown, change.to);
     if (!request_status(shown.app(), change, shown.window()))
         return false;
     shown.follow_stored_version();

@@ -139,12 +139,16 @@ void ShownDocument::parties_changed(ChangedBy by)
 {
     if (by == ChangedBy::user && document_.is_issued())
         return;
-    const auto parties = chosen_parties();
-    const auto before = std::exchange(buyer_, parties.buyer);
-    const bool was_small_business = std::exchange(is_small_business_, parties.company.small_business);
+    const auto now = chosen_parties();
+    const auto before = std::exchange(last_parties_, now);
     if (by == ChangedBy::user && has_active_document()) {
-        sales::update_buyer_reference(record(), before, parties.buyer);
-        if (was_small_business && !is_small_business_ && !record().small_business)
+        sales::update_buyer_reference(record(), before.buyer, now.buyer);
+        sales::update_account(record(), before, now);
+        if (now.buyer.name != before.buyer.name) // whom the field could not name has been entered
+            record().unknown_customer.clear();
+        if (now.company.name != before.company.name)
+            record().unknown_company.clear();
+        if (before.company.small_business && !now.company.small_business && !record().small_business)
             change_form([](sales::EditorForm& form) { sales::change_tax_status(form, true, false); });
     }
     if (by == ChangedBy::user)

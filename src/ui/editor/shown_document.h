@@ -114,8 +114,7 @@ private:
     QWidget& window_;
     DocumentPage* page_ = nullptr;
     sales::EditedDocument document_;
-    sales::BuyerForm buyer_; // the last one, whose reference goes with him
-    bool is_small_business_ = false; // the last seller
+    sales::PartyForms last_parties_; // before the next change: what came from them follows
     pdf::DefaultTexts default_texts_;
     pdf::TextPlace text_place_; // for which the default texts of the form were made
     std::string other_payment_text_; // an invoice asks for money, a credit note gives it: each says its own

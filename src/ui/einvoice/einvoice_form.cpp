@@ -25,6 +25,7 @@
 #include "ui/einvoice/output_dialogs.h"
 #include "ui/einvoice/record_import.h"
 #include "ui/widgets/dialogs/attempt.h"
+#include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/flow_layout.h"
@@ -610,10 +611,9 @@ void EInvoiceForm::clear_form()
 void EInvoiceForm::save()
 {
     finish_typing(*this);
-    const auto refusals = open_ == Open::final_invoice ? take_refusals(*this) : QStringList();
-    if (!refusals.isEmpty())
-        notify_warning("Eingaben prüfen", refusals.join('\n'), this);
-    else if (open_ == Open::final_invoice && !has_new_additions())
+    if (open_ == Open::final_invoice && tell_refusals(*this))
+        return;
+    if (open_ == Open::final_invoice && !has_new_additions())
         app_.notify("XRechnung-Datensatz bereits gespeichert.", Notice::info);
     else if (open_ == Open::final_invoice)
         save_additions();

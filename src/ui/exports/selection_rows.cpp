@@ -4,10 +4,10 @@
 #include "finance/dunning/stored_letters.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
 #include "sales/related/document_marks.h"
 #include "sales/worth/preceding.h"
 
-#include <algorithm>
 #include <fmt/format.h>
 #include <functional>
 #include <set>
@@ -31,13 +31,6 @@ std::vector<sales::ArchiveRow> read_letters(const database::SQLiteStore& store)
     return rows;
 }
 
-std::string status_text(const std::string& status)
-{
-    const auto* known = std::ranges::find(
-        DOCUMENT_STATUSES, status, [](const DocumentChoice& choice) { return std::string(choice.code); });
-    return known == std::end(DOCUMENT_STATUSES) ? status : known->label;
-}
-
 Json row_of(
     const sales::ArchiveRow& document, const std::string& shown_status, const sales::ArtifactFlags& files)
 {
@@ -45,8 +38,9 @@ Json row_of(
     return {{"id", document.id}, {"doc_type", document.doc_type}, {"number", document.number},
         {"date", document.date}, {"customer", document.customer},
         {"amount", fixed_text(amount, 2) + " " + text_or(document.currency, "EUR")}, {"amount_raw", amount},
-        {"status", status_text(shown_status)}, {"status_shown", shown_status}, {"pdf", files.pdf},
-        {"xml", files.xml}, {"zugferd", files.zugferd_xml || files.zugferd_hybrid_pdf}};
+        {"status", document.doc_type == "DUNNING" ? shown_status : sales::get_status_label(shown_status)},
+        {"status_shown", shown_status}, {"pdf", files.pdf}, {"xml", files.xml},
+        {"zugferd", files.zugferd_xml || files.zugferd_hybrid_pdf}};
 }
 
 }

@@ -9,6 +9,7 @@
 #include "ui/contracts/mode/shared_services.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
+#include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/dialogs/customer_saving.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_box.h"
@@ -221,7 +222,7 @@ std::optional<parties::Company> CompanyActions::find_stored(const parties::Party
 
 void CompanyActions::select(const parties::PartyKey& key)
 {
-    take_profile(key, &CompanyActions::choose);
+    take_profile(key, &CompanyActions::ask_and_choose);
 }
 
 void CompanyActions::take_profile(const parties::PartyKey& key, void (CompanyActions::*take)(const Change&))
@@ -351,7 +352,7 @@ void CompanyActions::load_from_database()
 
 void CompanyActions::save_to_database()
 {
-    if (!tab_.may_write())
+    if (tell_refusals(*panel_) || !tab_.may_write())
         return;
     if (trimmed(forms_.company.name).empty()) {
         notify_warning("Speichern", "Bitte Firmenname angeben.", &tab_);

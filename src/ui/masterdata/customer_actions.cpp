@@ -8,6 +8,7 @@
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
 #include "ui/masterdata/party_sections.h"
+#include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/dialogs/customer_saving.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_box.h"
@@ -153,7 +154,7 @@ void CustomerActions::refresh_database_list(const parties::PartyKey& choice)
 void CustomerActions::select(const parties::PartyKey& key)
 {
     if (key.empty()) {
-        choose(fill_with({}));
+        ask_and_choose(fill_with({}));
         return;
     }
     std::optional<sales::PresentCustomer> customer;
@@ -164,7 +165,7 @@ void CustomerActions::select(const parties::PartyKey& key)
         customer = sales::present_customer(nullptr, key);
     }
     if (customer)
-        choose(fill_with(*customer));
+        ask_and_choose(fill_with(*customer));
     else
         notify_info("Kunde laden",
             "Kunde '" + to_qt(key.name)
@@ -264,7 +265,7 @@ void CustomerActions::load_from_database()
 
 void CustomerActions::save_to_database()
 {
-    if (!tab_.may_write())
+    if (tell_refusals(*panel_) || !tab_.may_write())
         return;
     tab_.attempt("Kunde konnte nicht in DB gespeichert werden:\n", [this] {
         const auto store = tab_.store();

@@ -4,6 +4,7 @@
 #include "ui/contracts/document_editor_access.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
+#include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
@@ -101,6 +102,21 @@ void PartyActions::choose(const Change& fill)
     tab_.tell_neighbours([&](PartyConsumer& tab) { (tab.*kind_.on_chosen)(before); });
 }
 
+void PartyActions::ask_and_choose(const Change& fill)
+{
+    if (!is_only_in_document() || tab_.may_lose(kind_.another, kind_.data))
+        choose(fill);
+}
+
+bool PartyActions::is_only_in_document() const
+{
+    const auto& present = tab_.party_forms();
+    auto known = present;
+    kind_.forget_typed(known);
+    return tab_.has_open_document() && whose_ != Whose::next && kind_.name(known).empty()
+        && !kind_.name(present).empty() && !kind_.is_saved(present);
+}
+
 void PartyActions::look_up(const Change& fill)
 {
     if (!may_replace_typed())
@@ -161,6 +177,8 @@ bool PartyActions::may_go_to_document(const Change& fill) const
 
 void PartyActions::save_preset(const std::function<std::string(const parties::PartyKey& place)>& store)
 {
+    if (tell_refusals(*panel_))
+        return;
     const QString profile = kind_.profile;
     tab_.attempt(profile + " konnte nicht gespeichert werden:\n", [&] {
         const auto entries = presets_.entries();

@@ -76,6 +76,7 @@ protected:
     void forget_saved(); // the lists have them
     // The user's choice for the document.
     void choose(const Change& fill);
+    void ask_and_choose(const Change& fill); // elsewhere: he may not see what would go
     // He looks at an entry of the lists here, or enters a new one: the document may keep its own.
     void look_up(const Change& fill);
     void enter_new(const Change& clear);
@@ -95,6 +96,7 @@ protected:
     QComboBox* database_list_ = nullptr;
 
 private:
+    bool is_only_in_document() const; // entered for it, and stored nowhere
     bool may_replace_typed();
     bool may_go_to_document(const Change& fill) const;
 };

@@ -219,7 +219,7 @@ bool SettingsTab::confirm_leaving(const QString& action_name)
     if (answer == Answer::yes)
         save_settings();
     if (answer == Answer::no)
-        team_.reset(); // given up: whoever comes next does not find them
+        load(true);
     return answer == Answer::no || !record_.has_changes();
 }
 

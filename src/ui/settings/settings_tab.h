@@ -56,7 +56,7 @@ private:
     void reset();
 
     AppContext& app_;
-    std::optional<std::string> team_; // to whose database the typed values belong
+    std::string team_; // to whose database the typed values belong
     SettingsRecord record_;
     SettingsFields fields_;
     std::vector<SettingsCard*> cards_;

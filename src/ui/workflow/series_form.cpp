@@ -84,6 +84,8 @@ SeriesInput read_series_form(const SeriesForm& form, const std::optional<Json>& 
     const auto end = trimmed(form.end_date).empty() ? std::optional(std::string()) : iso_date(form.end_date);
     if (!end)
         return {{}, fmt::format("Das Enddatum „{}“ ist kein Tag.", form.end_date)};
+    if (!end->empty() && *end < *start)
+        return {{}, "Das Enddatum liegt vor dem Startdatum. So entstünde nie eine Rechnung."};
     Json series = {{"interval_unit", form.unit}, {"start_date", *start}, {"next_due_date", *start},
         {"end_date", *end}, {"template_label", trimmed(form.label)}, {"output_default", form.output},
         {"active", form.active}, {"auto_open", form.auto_open}};

@@ -436,7 +436,7 @@ void WorkflowTab::choose_status(const QString& target)
         && editor->document().has_unsaved_changes())
         notify_warning("Status",
             "Das Dokument ist mit ungespeicherten Änderungen im Dokumenteditor geöffnet.\n\n"
-            "Bitte speichern Sie es dort zuerst.",
+            "Bitte speichern oder schließen Sie es dort zuerst.",
             this);
     else if (request_status(app_, change, this))
         return; // the list is read anew

@@ -183,7 +183,7 @@ TEST_F(Matching, FindsThePaymentOfWhoNamesNoNumber)
         double amount;
         const char* day;
         bool found;
-    } const cases[] = {{"the exact sum", "MUELLER & SOEHNE", 119, "2026-03-20", true},
+    } const cases[] = {{"the exact sum", "MUELLER + SOEHNE", 119, "2026-03-20", true},
         {"the exact sum, before the invoice was written", "Müller & Söhne", 119, "2026-02-20", true},
         {"what the reminder asked for", "Müller & Söhne", 124, "2026-02-20", true},
         {"a part", "Müller & Söhne", 50, "2026-03-20", true},

@@ -2,9 +2,11 @@
 
 #include "database/connection.h"
 #include "foundation/json_access.h"
+#include "foundation/legacy/core_files.h"
 #include "foundation/paths.h"
 #include "parties/companies.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/form/party_records.h"
 #include "sales/rules/numbering.h"
 #include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"
@@ -98,6 +100,8 @@ TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
     EXPECT_THAT(question(outdated), HasSubstr("richtig sind"));
     set_path(undated, "invoice.due_date", "");
     EXPECT_THAT(question(undated), HasSubstr("„Fällig am“ fehlt"));
+    set_path(undated, "invoice.due_date", "2001-01-31");
+    EXPECT_THAT(question(undated), HasSubstr("Fällig ist die Rechnung am 31.01.2001, also vor"));
     const auto cancellation = save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "re 1");
     EXPECT_THAT(question(cancellation), StartsWith("„Final“ lässt sich"));
     EXPECT_EQ(issue("ST-2"), "");
@@ -117,6 +121,15 @@ TEST_F(ChangeStatusTest, AsksBeforeMoneyIsSentToNoAccount)
     EXPECT_THAT(with_iban(""), HasSubstr("keine IBAN"));
     set_path(invoice, "payment.means_code", "10");
     EXPECT_THAT(question(invoice), StartsWith("„Final“ lässt sich")) << "cash";
+
+    for (const auto* path : {"payment.debit_iban", "buyer.bank_iban"})
+        set_path(invoice, path, "DE12 3456");
+    EXPECT_THAT(question(invoice), Not(HasSubstr("des Kunden"))) << "neither account is used";
+    set_path(invoice, "payment.means_code", "59");
+    EXPECT_THAT(question(invoice), HasSubstr("„DE12 3456“ des Kunden ist ungültig")) << "direct debit";
+    auto refund = save("GS-1", "DRAFT", "CREDIT_NOTE", "RE-1");
+    set_path(refund, "buyer.bank_iban", "DE12 3456");
+    EXPECT_THAT(question(refund), HasSubstr("„DE12 3456“ des Kunden ist ungültig"));
 }
 
 TEST_F(ChangeStatusTest, NamesWhatIsIssuedAndWhatHasChangedSince)
@@ -134,8 +147,37 @@ TEST_F(ChangeStatusTest, NamesWhatIsIssuedAndWhatHasChangedSince)
     set_path(of_company, "seller.iban", get_path(invoice, "payment.bank.iban"));
     EXPECT_THAT(question(of_company), HasSubstr("IBAN: DE89370400440532013000, auf der Rechnung"));
 
+    EXPECT_THAT(question(save("GU-1", "DRAFT", "CREDIT_NOTE")), HasSubstr("Gutschrift GU-1 vom "));
+
     parties::Companies(store).upsert_company({.name = "Zweite Firma"});
     EXPECT_THAT(question(invoice), HasSubstr(" von Hollerbusch & Wiek OHG an "));
+}
+
+TEST_F(ChangeStatusTest, NamesNothingThatIsStoredNowhere)
+{
+    const auto invoice = save("RE-1", "DRAFT");
+    const database::SQLiteStore store(repository_.db_path());
+    parties::Companies(store).upsert_company({.name = text_at(invoice, "seller.name")});
+    EXPECT_THAT(question(invoice), StartsWith("„Final“ lässt sich"));
+}
+
+TEST_F(ChangeStatusTest, ComparesWithTheTeamsCompanyNotWithAnOlderPreset)
+{
+    auto invoice = save("RE-1", "DRAFT");
+    set_path(invoice, "seller.iban", get_path(invoice, "payment.bank.iban"));
+    auto own = parties::company_from_json(invoice["seller"]);
+    write_suppliers({company_preset(own, own.name)});
+    set_path(invoice, "seller_profile", own.name);
+    own.iban = "DE89370400440532013000";
+    parties::Companies(database::SQLiteStore(repository_.db_path())).upsert_company(own);
+
+    const SalesRepository team({.db_path = repository_.db_path(), .read_only = true, .shared_mode = true});
+    EXPECT_THAT(facts_before_status(team, invoice, "FINAL"),
+        testing::Contains(HasSubstr("IBAN: DE89370400440532013000, auf der Rechnung")));
+    set_path(invoice, "seller.name", "Wiek Druck GmbH");
+    EXPECT_THAT(facts_before_status(team, invoice, "FINAL"),
+        testing::Contains(StartsWith("Zu Hollerbusch & Wiek OHG ist")))
+        << "typed for this invoice";
 }
 
 TEST_F(ChangeStatusTest, ACancellationMayLackWhatItsInvoiceLacked)

@@ -20,6 +20,7 @@
 #include "sales/steps/series_draft.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
+#include "support/invoice_kinds.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -466,6 +467,48 @@ TEST_F(UsualChanges, SavingAgainContradictsNothing)
             EXPECT_EQ(books.count("AN-2 DRAFT Neu"), other == &new_text);
             EXPECT_EQ(books.count("INVOICE RE-2 DRAFT Entwurf"), 0u);
         }
+}
+
+// Each save notes what has been paid of the corrected invoice, which names the lists of parties show, and the
+// settings of that PC.
+TEST_F(UsualChanges, SavingACorrectionAgainAfterAPaymentContradictsNothing)
+{
+    auto form = test::simple_invoice();
+    const auto save = [&](Desk& at, const char* number, const char* status, const std::string& customer) {
+        form.doc_number = number;
+        auto parties = test::two_parties();
+        parties.selected_customer = customer;
+        auto document = test::snapshot_of(form, parties);
+        set_path(document, "meta.status", status);
+        set_path(document, "settings.due_days", at.name);
+        at.sales.save_document_snapshot(document, {.changes_status = true});
+    };
+    const auto there = data.scratch() / "there.db";
+    const auto here = data.scratch() / "here.db";
+    {
+        Desk desk(basis, "früher");
+        save(desk, "RE-20", "FINAL", "");
+        form.invoice_variant = "CORRECTION_INVOICE";
+        form.invoice_preceding_number = "RE-20";
+        save(desk, "RE-21", "DRAFT", "");
+    }
+    for (const auto& path : {there, here})
+        database::copy_database(basis, path);
+    Desk office(there, "dort");
+    finance::BankLinks(office.store).create_bank_tx_link(1, "RE-20", 40);
+    save(office, "RE-21", "DRAFT", "Meier & Söhne");
+    ASSERT_TRUE(flag_at(office.sales.load_document("INVOICE", "RE-21").value(), "invoice.settled_before"));
+    Desk laptop(here, "hier");
+    form.positions[0].description = "Flyer";
+    save(laptop, "RE-21", "DRAFT", "");
+
+    auto former = database::open_connection(basis, database::Access::read);
+    const auto changes = find_changes(here, basis);
+    auto team = database::open_connection(there, database::Access::write);
+    auto copy = database::open_connection(here, database::Access::read);
+    EXPECT_TRUE(merge_changes(team, changes, copy, former).conflicts.empty());
+    const auto merged = office.sales.load_document("INVOICE", "RE-21").value();
+    EXPECT_EQ(text_at(list_at(merged, "lines").at(0), "description"), "Flyer");
 }
 
 // Several changes on each side touch one record in many ways.

@@ -145,7 +145,7 @@ TEST_F(Contacts, TheViewIsDeletedThatWasNamed)
 TEST_F(Contacts, AnUnknownCountryIsNotStored)
 {
     ASSERT_TRUE(list().select_where([](const Json& row) { return row["number"] == "K1"; }));
-    answer({[](QWidget& dialog) {
+    const auto type_countries = [](QWidget& dialog) {
         auto* country = child<QComboBox>(dialog, "country_code")->lineEdit();
         for (const auto* typed : {"Österreich", "Atlantis"}) {
             country->setText(typed);
@@ -161,8 +161,14 @@ TEST_F(Contacts, AnUnknownCountryIsNotStored)
         auto* save = child<QPushButton>(dialog, "save");
         QTest::mouseClick(save, Qt::LeftButton);
         EXPECT_TRUE(dialog.isVisible());
+        // One that was refused before is told of, once.
+        country->setText("Atlantis");
+        emit country->editingFinished();
         QTest::mouseClick(save, Qt::LeftButton);
-    }});
+        EXPECT_TRUE(dialog.isVisible());
+        QTest::mouseClick(save, Qt::LeftButton);
+    };
+    answer({type_countries, reads("„Atlantis“ steht nicht in der Liste. Es bleibt bei „AT“.")});
     list().on_double_click({});
     EXPECT_EQ(parties::Customers(store()).find_customer("K1")->country, "AT");
 }

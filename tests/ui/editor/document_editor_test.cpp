@@ -498,6 +498,9 @@ TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
     EXPECT_FALSE(child(editor_, "customer")->isEnabled());
     type("reference_internal", "zu spät");
     EXPECT_TRUE(app_.notices.last().contains("Änderungen werden nicht gespeichert"));
+    answer({"message_ok"});
+    choose_status("ARCHIVED");
+    EXPECT_TRUE(messages_.last().contains("schließen Sie es")) << qPrintable(messages_.last());
     answer({"message_cancel"});
     EXPECT_FALSE(close_open_document(editor_.document()));
     EXPECT_TRUE(messages_.last().contains("RE-1 hat den Status „Final“")) << qPrintable(messages_.last());

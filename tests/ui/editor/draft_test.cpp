@@ -33,6 +33,21 @@ TEST_F(Draft, ATemplateHasWhatWasJustSaved)
     EXPECT_EQ(editor_.document().form().current_doc_id, "");
 }
 
+TEST_F(Draft, ATemplateNamesNoInvoiceThatItsSourceCorrected)
+{
+    editor_.new_document("INVOICE");
+    editor_.document().change_form([](sales::EditorForm& form) {
+        form.doc_number = "RE-2";
+        form.invoice_variant = "CORRECTION_INVOICE";
+        form.invoice_preceding_number = "RE-1";
+        form.invoice_preceding_date = "2026-04-14";
+        form.text_intro = "wir berichtigen unsere Rechnung RE-1 vom 14.04.2026 wie folgt:";
+    });
+    ASSERT_TRUE(editor_.save());
+    ui::test::accept_messages([&] { open_as_template(window_, "INVOICE", "RE-2", &window_); });
+    EXPECT_EQ(editor_.document().form().text_intro, "wir berichtigen unsere Rechnung wie folgt:");
+}
+
 TEST_F(Draft, OpensNumberedAndUnsavedWithTheTextsOfItsType)
 {
     const Json snapshot

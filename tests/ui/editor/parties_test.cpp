@@ -412,6 +412,7 @@ TEST_F(EditorParties, TheFieldsNameWhomTheDocumentNames)
         select_customer(editor_->document(), {.number = number, .name = name});
         type("buyer_name", "Neumann");
         EXPECT_EQ(customer->currentText(), "Neumann") << number;
+        EXPECT_EQ(customer->toolTip(), "Neumann") << number;
     }
     choose("company", "Nord GmbH");
     type("f_name", "West GmbH");
@@ -419,6 +420,27 @@ TEST_F(EditorParties, TheFieldsNameWhomTheDocumentNames)
     ui::test::accept_messages([&] { child<QAbstractButton>(*master_data_, "save_company")->click(); });
     QTest::qWait(5);
     EXPECT_EQ(company->currentText(), "West GmbH");
+}
+
+TEST_F(EditorParties, MoneyGoesToTheAccountThatIsTypedForTheCompany)
+{
+    const auto& form = editor_->document().form();
+    const auto type
+        = [&](const char* field, const char* text) { child<QLineEdit>(*master_data_, field)->setText(text); };
+    editor_->new_document("INVOICE");
+    QTest::qWait(5);
+    choose("company", "Nord GmbH");
+    type("f_iban", "DE3");
+    type("f_name", "West GmbH");
+    EXPECT_EQ(form.iban, "DE3");
+    EXPECT_EQ(form.payment_account_holder, "West GmbH");
+    choose("company", "Süd GmbH");
+    choose("company", "Nord GmbH");
+    EXPECT_EQ(form.iban, "DE1") << "as it is stored";
+
+    editor_->document().change_form([](sales::EditorForm& changed) { changed.iban = "DE4"; });
+    type("f_iban", "DE5");
+    EXPECT_EQ(form.iban, "DE4") << "chosen for this document";
 }
 
 TEST_F(EditorParties, ACompanyGetsNoDocumentBeforeItIsSaved)
@@ -441,6 +463,22 @@ TEST_F(EditorParties, ACompanyGetsNoDocumentBeforeItIsSaved)
     QTest::qWait(5);
     ui::test::accept_messages([&] { child<QAbstractButton>(*master_data_, "save_company")->click(); });
     EXPECT_EQ(begin(), "West GmbH");
+}
+
+// Only the document has him.
+TEST_F(EditorParties, WhoWasEnteredForADocumentGoesOnlyWhenTheUserSaysSo)
+{
+    add_customers("K");
+    editor_->new_document("INVOICE");
+    QTest::qWait(5);
+    child<QLineEdit>(*master_data_, "buyer_name")->setText("Neumann");
+    for (const char* entry : {"Müller GmbH · Ulm", "Kein Kunde"})
+        EXPECT_NE(ui::test::accept_messages([&] { choose("customer", entry); }, "message_cancel"), "");
+    EXPECT_EQ(editor_->document().parties().buyer.name, "Neumann");
+    EXPECT_EQ(child<QComboBox>(*editor_, "customer")->currentText(), "Neumann");
+    ui::test::accept_messages([&] { choose("customer", "Müller GmbH · Ulm"); });
+    EXPECT_EQ(buyer_city(), "Ulm");
+    EXPECT_EQ(ui::test::accept_messages([&] { choose("customer", "Müller GmbH · Kiel"); }), "");
 }
 
 TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)

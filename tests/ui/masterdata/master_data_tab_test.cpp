@@ -285,6 +285,18 @@ TEST_F(MasterData, SavesTheCodeThatIsStillBeingTyped)
     EXPECT_EQ(saved->country_code, "AT");
 }
 
+TEST_F(MasterData, TellsARefusedCodeBeforeItSavesTheFormerOne)
+{
+    const parties::Customers customers(*app_.store);
+    type("buyer_name", "Lüttmoor");
+    type("buyer_country", "UK");
+    press("save_customer", {{"message_ok"}});
+    EXPECT_TRUE(was_told("„UK“ steht nicht in der Liste. Es bleibt bei „DE“."));
+    EXPECT_TRUE(customers.list_customers().empty());
+    press("save_customer", {{"save"}, {"message_ok"}});
+    EXPECT_EQ(customers.list_customers().size(), 1u) << "he has been told";
+}
+
 TEST_F(MasterData, KeepsWhatAColleagueHasChangedMeanwhile)
 {
     parties::Customers customers(*app_.store);

@@ -57,6 +57,11 @@ TEST(SeriesForm, NamesWhatCannotBeRead)
     EXPECT_EQ(read_series_form(form, std::nullopt).series["max_runs"], 0);
     form.end_date = "31.2.2025";
     EXPECT_THAT(read_series_form(form, std::nullopt).problem, HasSubstr("Enddatum"));
+    form.start_date = "1.1.2025";
+    form.end_date = "31.12.2024";
+    EXPECT_THAT(read_series_form(form, std::nullopt).problem, HasSubstr("vor dem Startdatum"));
+    form.end_date = "1.1.2025";
+    EXPECT_EQ(read_series_form(form, std::nullopt).problem, "") << "once";
 }
 
 }

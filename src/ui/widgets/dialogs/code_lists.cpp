@@ -3,6 +3,9 @@
 #include "foundation/numbers.h"
 #include "parties/countries.h"
 #include "sales/worth/payment_means.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/code_box.h"
+#include "ui/widgets/look/form_binding.h"
 
 #include <algorithm>
 
@@ -65,6 +68,22 @@ CodeList payment_means()
             return parse_integer(choice.code).value_or(LAST);
         });
     return means;
+}
+
+bool tell_refusals(QWidget& form)
+{
+    const auto refusals = take_refusals(form);
+    if (!refusals.isEmpty())
+        notify_warning("Eingaben prüfen", refusals.join('\n'), &form);
+    return !refusals.isEmpty();
+}
+
+bool confirm_codes(QWidget& dialog)
+{
+    if (finish_typing(dialog))
+        return !tell_refusals(dialog);
+    take_refusals(dialog); // the field says so itself
+    return false;
 }
 
 }

@@ -106,6 +106,7 @@ void PartyBox::show_chosen(const Shown& shown)
     set_invalid(this, is_unknown);
     setToolTip(is_unknown ? shown.why_unknown : shown.name);
     party_ = shown.party;
+    name_ = shown.name;
     text_ = currentText();
 }
 
@@ -124,6 +125,10 @@ void PartyBox::take_typed()
     lineEdit()->setModified(false);
     if (typed == text_ && !is_invalid(this)) // an unknown one may be stored by now
         return;
+    if (typed == name_) { // whoever else is called so
+        emit unknown_typed({});
+        return;
+    }
     int index = findText(typed, Qt::MatchFixedString);
     if (index < 0 && !typed.isEmpty()) {
         completer()->setCompletionPrefix(typed);

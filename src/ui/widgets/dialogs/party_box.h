@@ -48,6 +48,7 @@ private:
 
     Shows shows_;
     parties::PartyKey party_;
+    QString name_;
     QString text_; // as it was shown
 };
 

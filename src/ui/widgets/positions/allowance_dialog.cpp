@@ -1,5 +1,6 @@
 #include "ui/widgets/positions/allowance_dialog.h"
 
+#include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/form_binding.h"
@@ -287,7 +288,7 @@ AdjustmentCard* RabatteZuschlaegeDialog::add_entry(const AdjustmentEntry& entry)
 
 void RabatteZuschlaegeDialog::take_over()
 {
-    if (!finish_typing(*this))
+    if (!confirm_codes(*this))
         return;
     Adjustments result;
     bool faulty = false;
