@@ -41,12 +41,12 @@ std::span<const TextField<Company>> company_columns()
 Company company_from_json(const Json& record)
 {
     auto fields = record;
-    // Older callers use other names.
+    // Older callers use the register's own name.
     set_path_if_empty(fields, "register", get(record, "commercial_register"));
-    set_path_if_empty(fields, "zip", get(record, "postcode"));
     fields.erase("commercial_register");
     fields.erase("small_business");
     auto company = record_from_json(fields, all_fields());
+    company.postcode = text_or(company.postcode, text_at(record, "postcode"));
     company.small_business = flag_at(record, "small_business");
     return company;
 }
