@@ -189,7 +189,7 @@ Contact contact_of(const Contacts& contacts, const std::string& number, const st
 }
 
 Pool open_invoices(
-    const database::SQLiteStore& store, const sales::SalesRepository& repository, bool closed = false)
+    const database::SQLiteStore& store, const sales::SalesRepository& repository, OpenItemFilter filter = {})
 {
     Pool pool(TARGET_TYPE_OUTGOING_INVOICE);
     try {
@@ -197,8 +197,8 @@ Pool open_invoices(
         auto db = store.conn();
         auto reminders = read_reminder_sums(db);
         using enum PaymentStatus;
-        for (auto& item :
-            OpenItems(store, repository).list({.status = {open, partial, overdue}, .closed = closed})) {
+        filter.status = {open, partial, overdue};
+        for (auto& item : OpenItems(store, repository).list(filter)) {
             auto contact = contact_of(customers, item.customer_number, item.customer);
             const bool is_partial = item.payment.allocated > Decimal::from_cents(1);
             auto reminded = std::move(reminders[item.id]);
@@ -297,7 +297,7 @@ std::optional<TransactionRow> BankMatchingService::find_sent_for(
     const std::string& invoice_id, std::span<const TransactionRow> transactions) const
 {
     // Whoever archives what was paid need not link the payment: it is for that invoice.
-    const auto invoices = open_invoices(store_, repository_, true);
+    const auto invoices = open_invoices(store_, repository_, {.closed = true});
     const auto* found = invoices.find_sent_for(invoice_id, transactions);
     return found ? std::optional(*found) : std::nullopt;
 }
