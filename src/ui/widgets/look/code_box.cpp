@@ -3,6 +3,7 @@
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/widget_habits.h"
 
 #include <QCompleter>
 #include <QGuiApplication>
@@ -49,6 +50,12 @@ CodeBox::CodeBox(CodeList list, Shows shows, QWidget* parent)
     connect(
         this, &QComboBox::activated, this, guarded("code.entry", [this](int index) { entry_chosen(index); }));
     connect(lineEdit(), &QLineEdit::editingFinished, this, guarded("code.typed", [this] { settle(); }));
+}
+
+void CodeBox::showPopup()
+{
+    widen_entries(this);
+    QComboBox::showPopup();
 }
 
 void CodeBox::offer(CodeList list)

@@ -28,6 +28,7 @@ public:
     bool is_listed() const { return code_.empty() || list_.code_of(code_).has_value(); }
     // Before the dialog around it closes. False when the list lacks what was typed: another word may follow.
     bool confirm();
+    void showPopup() override;
     // Once: what it has refused since. The hint beside it goes with the next click, and may not have been
     // read.
     QString take_refusal();

@@ -310,6 +310,12 @@ void count_each_click(QPushButton* button)
     button->setProperty(COUNTS_EACH_CLICK, true);
 }
 
+void widen_entries(QComboBox* list)
+{
+    constexpr int MARGIN = 32; // scroll bar and border
+    list->view()->setMinimumWidth(list->view()->sizeHintForColumn(0) + MARGIN);
+}
+
 void open_before_choosing(QComboBox* list)
 {
     list->setProperty(OPENS_FIRST, true);

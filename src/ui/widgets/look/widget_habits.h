@@ -22,6 +22,8 @@ void count_each_click(QPushButton* button);
 // For a list whose choice acts at once, like a status: keys open it first, so that walking past an entry does
 // not choose it.
 void open_before_choosing(QComboBox* list);
+// Before it opens: its list is as wide as the entries, which a narrow field would cut.
+void widen_entries(QComboBox* list);
 
 // Lets a drag move the sash at most once per interval, since each move lays out both panes anew.
 void install_sash_throttle(QSplitter* splitter, int delay_ms = 30);

@@ -1,20 +1,20 @@
 #pragma once
 
-#include <QAbstractItemView>
+#include "ui/widgets/look/widget_habits.h"
+
 #include <QComboBox>
 #include <QKeyEvent>
 
 namespace orvedo::ui {
 
-// Its list is as wide as the entries, which the narrow field would cut.
+// For a field that is narrower than its entries.
 class NarrowList final : public QComboBox {
 public:
     using QComboBox::QComboBox;
 
     void showPopup() override
     {
-        constexpr int MARGIN = 32; // scroll bar and border
-        view()->setMinimumWidth(view()->sizeHintForColumn(0) + MARGIN);
+        widen_entries(this);
         QComboBox::showPopup();
     }
 
