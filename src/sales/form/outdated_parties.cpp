@@ -1,0 +1,87 @@
+#include "sales/form/outdated_parties.h"
+
+#include "foundation/letters.h"
+#include "foundation/text.h"
+#include "parties/customers.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+void compare(OutdatedValues& found, PartyValue value, const std::string& written, const std::string& stored)
+{
+    const auto present = letters_and_digits(stored);
+    if (!present.empty() && present != letters_and_digits(written))
+        found.push_back({value, trimmed(written), trimmed(stored)});
+}
+
+std::string address_of(const auto& party)
+{
+    const auto town = fmt::format("{} {}, {} {}", party.street, party.house_no, party.postcode, party.city);
+    const auto addition = trimmed(party.address_addition);
+    return collapse_blanks(addition.empty() ? town : addition + ", " + town);
+}
+
+// One that is not stored whole is no address to write to.
+void compare_address(OutdatedValues& found, const auto& written, const auto& stored)
+{
+    const auto before = address_of(written), now = address_of(stored);
+    if (!trimmed(stored.city).empty() && !parties::is_same_address({.address = before}, {.address = now}))
+        compare(found, PartyValue::address, trimmed(written.city).empty() ? "" : before, now);
+}
+
+}
+
+CustomerSince customer_since(const database::SQLiteStore* store, const FormLoad& document)
+{
+    const auto key = customer_key(document.parties);
+    CustomerSince since{.now = present_customer(store, key)};
+    if (!since.now) {
+        const auto kept = store ? parties::Customers(*store).find_meant_customer(key) : std::nullopt;
+        since.was_deleted = kept && kept->is_deleted;
+        return since;
+    }
+    const auto& written = document.parties.buyer;
+    const auto& stored = since.now->form;
+    auto& found = since.outdated;
+    compare(found, PartyValue::name, written.name, stored.name);
+    compare_address(found, written, stored);
+    compare(found, PartyValue::vat_id, written.vat_id, stored.vat_id);
+    compare(found, PartyValue::routing_id, written.global_id, stored.global_id);
+    compare(found, PartyValue::electronic_address, written.endpoint_id, stored.endpoint_id);
+    if (!trimmed(document.form.payment_debit_iban).empty()) // his account counts for a direct debit only
+        compare(found, PartyValue::account, document.form.payment_debit_iban, stored.bank_iban);
+    return since;
+}
+
+CompanySince company_since(const database::SQLiteStore* store, const FormLoad& document)
+{
+    const auto& written = document.parties.company;
+    CompanySince since{.now = present_company(store, document.parties)};
+    if (!since.now)
+        return since;
+    const auto& stored = since.now->form;
+    auto& found = since.outdated;
+    compare(found, PartyValue::name, written.name, stored.name);
+    compare_address(found, written, stored);
+    compare(found, PartyValue::vat_id, written.vat_id, stored.vat_id);
+    compare(found, PartyValue::tax_no, written.tax_no, stored.tax_no);
+    if (is_company_account(document.form.iban, written.iban))
+        compare(found, PartyValue::account, written.iban, stored.iban);
+    const auto taxation = [](const parties::Company& company) {
+        return company.small_business ? "Kleinunternehmer, ohne MwSt" : "mit MwSt";
+    };
+    compare(found, PartyValue::taxation, taxation(written), taxation(stored));
+    return since;
+}
+
+const OutdatedValue* find(const OutdatedValues& values, PartyValue value)
+{
+    const auto found = std::ranges::find(values, value, &OutdatedValue::value);
+    return found == values.end() ? nullptr : &*found;
+}
+
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "sales/form/form_load.h"
+#include "sales/form/present_parties.h"
+
+// Documents carry copies of their customer and of the user's company, and both may have changed since.
+// Whoever issues a document, reminds of one or begins the next of a series asks here what differs.
+namespace orvedo::sales {
+
+enum class PartyValue { name, address, vat_id, tax_no, routing_id, electronic_address, account, taxation };
+
+struct OutdatedValue {
+    PartyValue value;
+    std::string written; // in the document; empty where it lacks it
+    std::string stored; // today, and never empty: what only the document has is its own
+};
+using OutdatedValues = std::vector<OutdatedValue>;
+
+struct CustomerSince {
+    std::optional<PresentCustomer> now; // nobody, when the document's customer is not stored
+    bool was_deleted = false;
+    OutdatedValues outdated;
+};
+CustomerSince customer_since(const database::SQLiteStore* store, const FormLoad& document);
+
+struct CompanySince {
+    std::optional<PresentCompany> now;
+    OutdatedValues outdated; // without the account, where another one was chosen for this document
+};
+CompanySince company_since(const database::SQLiteStore* store, const FormLoad& document);
+
+const OutdatedValue* find(const OutdatedValues& values, PartyValue value);
+
+}
