@@ -326,8 +326,7 @@ void map_payment(Payment& payment, const Json& document)
     switch (sales::payment_way(payment.means_code)) {
     case sales::PaymentWay::transfer:
         payment.account = account({"payment.bank.iban", "seller.iban"});
-        payment.account_name = text({"payment.bank.account_holder", "payment.bank.accountholder",
-            "seller.bank_account_holder", "seller.name"});
+        payment.account_name = sales::payee_name(document);
         payment.bic = compact(sales::payee_bic(document));
         break;
     case sales::PaymentWay::direct_debit:
