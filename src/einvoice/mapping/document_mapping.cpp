@@ -40,6 +40,11 @@ const pdf::LetterLanguage& letter_language(const Json& document)
     return to_lower(pdf::written_language(document)) == english.code() ? english : german;
 }
 
+bool is_german(const Json& document)
+{
+    return letter_language(document).code() == "de";
+}
+
 // What the user has written there; nothing for a default text, which gives way to the one that fits.
 std::string own_text(const Json& document, std::string_view path, std::string_view usual)
 {
@@ -219,7 +224,7 @@ std::string payment_terms(const Json& document, const std::string& due_date)
         return with_discount_lines(text_or(on_day("LABEL_DEBIT_DATE"), sentence("PAYMENT_DEBIT")) + "\n"
             + trimmed(pdf::with_net_terms(typed_terms(document), "")));
     if (const auto terms = agreed_terms(document); !terms.empty())
-        return with_discount_lines(terms);
+        return with_discount_lines(pdf::with_net_terms(terms, letter.t("TERMS_NET")));
     if (auto due = on_day("LABEL_DUE"); !due.empty())
         return due;
     if (const auto days = trimmed_at(document, "terms.payment.days"); !days.empty())
@@ -319,9 +324,12 @@ void map_payment(Payment& payment, const Json& document)
         = [&](std::initializer_list<std::string_view> paths) { return compact(first_text(document, paths)); };
     payment.means_code = sales::document_payment_means(document);
     payment.means_text = text({"payment.means_text"});
-    if (sales::is_plain_transfer(payment.means_text)
-        && sales::payment_way(payment.means_code) != sales::PaymentWay::transfer)
-        payment.means_text.clear();
+    if (sales::is_plain_transfer(payment.means_text)) {
+        if (sales::payment_way(payment.means_code) != sales::PaymentWay::transfer)
+            payment.means_text.clear();
+        else if (!is_german(document))
+            payment.means_text = letter_language(document).t("TERMS_TRANSFER");
+    }
     payment.remittance = text({"payment.remittance_info", "payment.reference", "payment.creditor_reference"});
     switch (sales::payment_way(payment.means_code)) {
     case sales::PaymentWay::transfer:
@@ -355,13 +363,14 @@ void map_vat(std::string& category, Number& rate, const Json& item, const Json& 
 
 struct ItemKind {
     const char* fallback; // reason
+    const char* word; // the letter's, in its language
     CodeList codes; // others are refused by the official rules
 };
 
-constexpr ItemKind ALLOWANCE{"Rabatt", CodeList::allowance_reasons};
-constexpr ItemKind CHARGE{"Zuschlag", CodeList::charge_reasons};
+constexpr ItemKind ALLOWANCE{"Rabatt", "ALLOWANCE", CodeList::allowance_reasons};
+constexpr ItemKind CHARGE{"Zuschlag", "CHARGE", CodeList::charge_reasons};
 
-AllowanceCharge map_item(const Json& item, const ItemKind& kind)
+AllowanceCharge map_item(const Json& item, const ItemKind& kind, const Json& document)
 {
     AllowanceCharge result;
     result.amount = first_number(item, {"amount"}).value_or(Decimal()).rounded();
@@ -371,7 +380,9 @@ AllowanceCharge map_item(const Json& item, const ItemKind& kind)
     if (is_listed(kind.codes, code))
         result.reason_code = code;
     result.reason = text_or(trimmed(first_text(item, {"reason", "reason_text"})),
-        result.reason_code.empty() ? kind.fallback : get_code_name(kind.codes, code));
+        !is_german(document)             ? letter_language(document).t(kind.word)
+            : result.reason_code.empty() ? kind.fallback
+                                         : get_code_name(kind.codes, code)); // German, too
     return result;
 }
 
@@ -387,13 +398,14 @@ void drop_idle_percentage(AllowanceCharge& item)
     item.base_amount.reset();
 }
 
-std::vector<AllowanceCharge> map_line_items(const Json& line, const char* key, const ItemKind& kind)
+std::vector<AllowanceCharge> map_line_items(
+    const Json& line, const char* key, const ItemKind& kind, const Json& document)
 {
     std::vector<AllowanceCharge> items;
     for (const auto& entry : list_at(line, key)) {
         if (!entry.is_object())
             continue;
-        auto item = map_item(entry, kind);
+        auto item = map_item(entry, kind, document);
         drop_idle_percentage(item);
         if (!item.amount->is_zero())
             items.push_back(std::move(item));
@@ -408,7 +420,7 @@ std::vector<AllowanceCharge> map_document_items(const Json& document, const char
     for (const auto& entry : list_at(document, key)) {
         if (!entry.is_object())
             continue;
-        auto item = map_item(entry, kind);
+        auto item = map_item(entry, kind, document);
         if (base)
             complete_amount(item, *base);
         drop_idle_percentage(item);
@@ -420,13 +432,14 @@ std::vector<AllowanceCharge> map_document_items(const Json& document, const char
 }
 
 // Documents that were not written here may know a discount only as a sum.
-std::vector<AllowanceCharge> map_line_allowances(const Json& line)
+std::vector<AllowanceCharge> map_line_allowances(const Json& line, const Json& document)
 {
     if (!list_at(line, "line_allowances").empty())
-        return map_line_items(line, "line_allowances", ALLOWANCE);
+        return map_line_items(line, "line_allowances", ALLOWANCE, document);
     const Json discount = {{"amount", get(line, "discount_amount")},
         {"reason", get(line, "allowance_reason")}, {"reason_code", get(line, "allowance_reason_code")}};
-    return map_line_items({{"line_allowances", Json::array({discount})}}, "line_allowances", ALLOWANCE);
+    return map_line_items(
+        {{"line_allowances", Json::array({discount})}}, "line_allowances", ALLOWANCE, document);
 }
 
 // Prices are never below zero: what is taken back is a negative quantity.
@@ -458,8 +471,8 @@ Line map_line(const Json& entry, size_t position, const Json& document)
     map_vat(line.vat_category, line.vat_rate, entry, document);
     line.exemption_code = to_upper(text({"exempt_code", "vat_exempt_reason_code", "vat_exemption_code"}));
     line.exemption_reason = text({"exempt_reason", "vat_exempt_reason_text", "vat_exemption_reason"});
-    line.allowances = map_line_allowances(entry);
-    line.charges = map_line_items(entry, "line_charges", CHARGE);
+    line.allowances = map_line_allowances(entry, document);
+    line.charges = map_line_items(entry, "line_charges", CHARGE, document);
     turn_negative_price(line);
     return line;
 }
