@@ -488,8 +488,8 @@ private:
             if (is_missing)
                 error(rule, term, fmt::format(fmt::runtime(message), index + 1), index);
 
-        if (!line.unit_code.empty() && !is_accepted_unit(line.unit_code))
-            warn("BR-CL-23", "BT-130", "Ungültiger Einheitencode: " + line.unit_code, index);
+        if (!line.unit_code.empty())
+            error_if(validate_unit_code(line.unit_code), "BR-CL-23", "BT-130", index);
         if (line.quantity && line.quantity->is_zero())
             error("BT-129-VALUE", "BT-129", fmt::format("Position {} hat die Menge 0", index + 1), index);
         if (value(line.net_amount).is_negative())

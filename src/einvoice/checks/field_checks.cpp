@@ -1,5 +1,6 @@
 #include "einvoice/checks/field_checks.h"
 
+#include "einvoice/model/accepted_codes.h"
 #include "einvoice/model/code_lists.h"
 #include "foundation/decimal.h"
 #include "foundation/letters.h"
@@ -181,7 +182,7 @@ std::string validate_unit_code(std::string_view value)
     static const std::regex FORM("[A-Z0-9]{2,3}");
     if (!matches(std::string(value), FORM))
         return fmt::format("Ungültiger Einheitencode: {} (erwartet: 2-3 Zeichen, z.B. C62)", value);
-    return is_listed(CodeList::units, value) ? "" : fmt::format("Ungültiger Einheitencode: {}", value);
+    return is_accepted_unit(value) ? "" : fmt::format("Ungültiger Einheitencode: {}", value);
 }
 
 std::string validate_country_code(std::string_view value)

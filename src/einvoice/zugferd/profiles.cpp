@@ -89,11 +89,8 @@ public:
                 "Das Profil MINIMUM verlangt vom Verkäufer eine USt-IdNr. oder eine Registernummer.");
         }
         for (auto& finding : check_invoice(invoice_))
-            if (is_binding(finding) && !is_named(finding.term)) {
-                if (finding.rule == "BR-CL-23") // which XRechnung lets pass
-                    finding.severity = Severity::error;
+            if (is_binding(finding) && !is_named(finding.term))
                 findings_.push_back(std::move(finding));
-            }
         return std::move(findings_);
     }
 

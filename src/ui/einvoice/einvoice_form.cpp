@@ -579,6 +579,15 @@ einvoice::Findings EInvoiceForm::check() const
     return findings;
 }
 
+// With what the fields have refused since: the user takes it for written.
+einvoice::Findings EInvoiceForm::check_typed() const
+{
+    auto findings = check();
+    for (const auto& refusal : take_refusals(*window()))
+        findings.push_back({.message = from_qt(refusal)});
+    return findings;
+}
+
 void EInvoiceForm::show_findings()
 {
     const bool has_invoice = open_ == Open::invoice || open_ == Open::final_invoice;
@@ -646,9 +655,7 @@ OutputEnd EInvoiceForm::check_and_write(const einvoice::OutputFormat& format)
     finish_typing(*this);
     if (!can_write_output(app_, this, format))
         return OutputEnd::rules_missing;
-    auto findings = check();
-    for (const auto& refusal : take_refusals(*window()))
-        findings.push_back({.message = from_qt(refusal)});
+    const auto findings = check_typed();
     if (!has_errors(findings))
         return save_additions() ? write_output_file(app_, this, format) : OutputEnd::not_saved;
     show_findings();
@@ -690,7 +697,7 @@ void EInvoiceForm::show_check()
     const auto build = build_document();
     const auto final_check
         = build.ok() ? run_final_check(this, build.snapshot, choices_) : einvoice::Findings();
-    show_findings_dialog(this, build_check_report(check(), final_check));
+    show_findings_dialog(this, build_check_report(check_typed(), final_check));
     fields_.focus_first_fault();
 }
 

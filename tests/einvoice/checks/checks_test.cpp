@@ -99,6 +99,7 @@ TEST(InvoiceCheck, NamesWhatTheOfficialRulesWouldRefuse)
             ""},
         {[](auto& i) { i.lines[0].vat_rate = 0; }, "BT-152", "Position 1 > "},
         {[](auto& i) { i.lines[0].quantity = 0; }, "BT-129", "Position 1 > "},
+        {[](auto& i) { i.lines[0].unit_code = "QQQ"; }, "BT-130", "Position 1 > "},
         {[](auto& i) { i.lines[0].net_price = -100; }, "BT-146", "Position 1 > "},
         {[](auto& i) { make_tax_free(i, "AE"); }, "BT-48", ""},
         {[](auto& i) {
