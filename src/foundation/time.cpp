@@ -1,5 +1,6 @@
 #include "foundation/time.h"
 
+#include "foundation/matching.h"
 #include "foundation/numbers.h"
 #include "platform/local_time.h"
 
@@ -172,6 +173,26 @@ std::optional<Date> parse_date(std::string_view text)
     if (const auto german = three_parts(text, '.'))
         return make_date((*german)[2], (*german)[1], (*german)[0]);
     return std::nullopt;
+}
+
+std::optional<Date> parse_iso_date(std::string_view text)
+{
+    static const std::regex DAY(R"((\d{4})(-?)(\d\d)\2(\d\d))");
+    static const std::regex WEEK(R"((\d{4})(-?)W(\d\d)(?:\2([1-7]))?)");
+    const std::string whole(text);
+    std::smatch parts;
+    if (matches(whole, parts, DAY))
+        return make_date(parts.str(1), parts.str(3), parts.str(4));
+    if (!matches(whole, parts, WEEK))
+        return std::nullopt;
+    const year of_year(std::stoi(parts.str(1)));
+    const weeks week(std::stoi(parts.str(3)) - 1);
+    const sys_days in_first_week = of_year / January / 4;
+    const auto monday = in_first_week - (weekday(in_first_week) - Monday) + week;
+    // A week belongs to the year of its Thursday.
+    if (Date(monday + days(3)).year() != of_year)
+        return std::nullopt;
+    return Date(monday + days(parts[4].matched ? std::stoi(parts.str(4)) - 1 : 0));
 }
 
 Date add_days(Date date, int count)

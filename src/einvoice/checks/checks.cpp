@@ -44,8 +44,8 @@ constexpr std::string_view ACCOUNTING_INFORMATION = "751";
 
 std::optional<int> days_between(const std::string& from, const std::string& to)
 {
-    const auto begin = parse_date(from);
-    const auto end = parse_date(to);
+    const auto begin = parse_iso_date(from);
+    const auto end = parse_iso_date(to);
     if (!begin || !end)
         return std::nullopt;
     return static_cast<int>((std::chrono::sys_days(*end) - std::chrono::sys_days(*begin)).count());
@@ -229,7 +229,7 @@ private:
             error(rule, start_term,
                 fmt::format("{} endet am {}, vor ihrem Beginn am {}",
                     position ? fmt::format("Die Leistung der Position {}", *position + 1) : "Die Leistung",
-                    to_german(*parse_date(end)), to_german(*parse_date(start))),
+                    to_german(*parse_iso_date(end)), to_german(*parse_iso_date(start))),
                 position);
     }
 
