@@ -18,11 +18,12 @@ constexpr std::string_view FORMS_IN_NAMES[] = {"gmbh", "ggmbh", "gesmbh", "mbh",
     "ltd", "limited", "haftung", "haftungsbeschränkt", "aktiengesellschaft", "kommanditgesellschaft",
     "handelsgesellschaft", "partnerschaft", "partnerschaftsgesellschaft", "eingetragener", "eingetragene"};
 
-bool names_legal_form(const std::string& name)
+bool names_legal_form(const std::string& written)
 {
+    const auto name = collapse_blanks(written); // the no-break ones, too
     // "e. V." and "G. m. b. H.", but not the initials of "A. G. Wiesner".
     static const std::regex SPACED(
-        R"((^| )(e\.? ?[VGK]|m\.? ?b\.? ?H)(?![A-Za-z])| [EAKO]\.? (H\.? )?[VGK]\.?$)");
+        R"((^| )(e\.? ?[VGKvgk]|m\.? ?b\.? ?[Hh])(?![A-Za-z])| [EAKO]\.? (H\.? )?[VGK]\.?$)");
     if (std::smatch found; finds(name, found, SPACED))
         return true;
     std::string word;
