@@ -2,7 +2,9 @@
 
 #include "foundation/letters.h"
 #include "foundation/text.h"
+#include "parties/countries.h"
 #include "parties/customers.h"
+#include "sales/worth/payment_means.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -18,19 +20,34 @@ void compare(OutdatedValues& found, PartyValue value, const std::string& written
         found.push_back({value, trimmed(written), trimmed(stored)});
 }
 
-std::string address_of(const auto& party)
+// An addition that only the document has is its own.
+std::string address_of(const auto& party, const auto& stored)
 {
-    const auto town = fmt::format("{} {}, {} {}", party.street, party.house_no, party.postcode, party.city);
-    const auto addition = trimmed(party.address_addition);
-    return collapse_blanks(addition.empty() ? town : addition + ", " + town);
+    const auto addition = trimmed(stored.address_addition).empty() ? "" : trimmed(party.address_addition);
+    auto address = collapse_blanks(
+        fmt::format("{} {}, {} {}", party.street, party.house_no, party.postcode, party.city));
+    return addition.empty() ? address : addition + ", " + address;
+}
+
+std::string country_of(const auto& party)
+{
+    return parties::country_code_of(party.country_code).value_or("DE");
 }
 
 // One that is not stored whole is no address to write to.
 void compare_address(OutdatedValues& found, const auto& written, const auto& stored)
 {
-    const auto before = address_of(written), now = address_of(stored);
-    if (!trimmed(stored.city).empty() && !parties::is_same_address({.address = before}, {.address = now}))
-        compare(found, PartyValue::address, trimmed(written.city).empty() ? "" : before, now);
+    for (const auto* part : {&stored.street, &stored.postcode, &stored.city})
+        if (trimmed(*part).empty())
+            return;
+    auto before = address_of(written, stored), now = address_of(stored, stored);
+    if (country_of(written) != country_of(stored)) {
+        before += ", " + country_of(written);
+        now += ", " + country_of(stored);
+    } else if (parties::is_same_address({.address = before}, {.address = now})) {
+        return;
+    }
+    found.push_back({PartyValue::address, trimmed(written.city).empty() ? "" : before, now});
 }
 
 }
@@ -49,11 +66,14 @@ CustomerSince customer_since(const database::SQLiteStore* store, const FormLoad&
     auto& found = since.outdated;
     compare(found, PartyValue::name, written.name, stored.name);
     compare_address(found, written, stored);
-    compare(found, PartyValue::vat_id, written.vat_id, stored.vat_id);
+    compare(found, PartyValue::vat_id, parties::complete_vat_id(written.vat_id),
+        parties::complete_vat_id(stored.vat_id));
     compare(found, PartyValue::routing_id, written.global_id, stored.global_id);
     compare(found, PartyValue::electronic_address, written.endpoint_id, stored.endpoint_id);
-    if (!trimmed(document.form.payment_debit_iban).empty()) // his account counts for a direct debit only
-        compare(found, PartyValue::account, document.form.payment_debit_iban, stored.bank_iban);
+    const auto& debited = document.form.payment_debit_iban; // for which another account may have been given
+    if (payment_way(payment_means_code(document.form.payment_method)) == PaymentWay::direct_debit
+        && is_company_account(debited, written.bank_iban))
+        compare(found, PartyValue::account, debited, stored.bank_iban);
     return since;
 }
 
@@ -67,7 +87,8 @@ CompanySince company_since(const database::SQLiteStore* store, const FormLoad& d
     auto& found = since.outdated;
     compare(found, PartyValue::name, written.name, stored.name);
     compare_address(found, written, stored);
-    compare(found, PartyValue::vat_id, written.vat_id, stored.vat_id);
+    compare(found, PartyValue::vat_id, parties::complete_vat_id(written.vat_id),
+        parties::complete_vat_id(stored.vat_id));
     compare(found, PartyValue::tax_no, written.tax_no, stored.tax_no);
     if (is_company_account(document.form.iban, written.iban))
         compare(found, PartyValue::account, written.iban, stored.iban);
