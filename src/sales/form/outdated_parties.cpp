@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "parties/countries.h"
 #include "parties/customers.h"
+#include "sales/document/snapshot_model.h"
 #include "sales/worth/payment_means.h"
 
 #include <algorithm>
@@ -24,8 +25,8 @@ void compare(OutdatedValues& found, PartyValue value, const std::string& written
 std::string address_of(const auto& party, const auto& stored)
 {
     const auto addition = trimmed(stored.address_addition).empty() ? "" : trimmed(party.address_addition);
-    auto address = collapse_blanks(
-        fmt::format("{} {}, {} {}", party.street, party.house_no, party.postcode, party.city));
+    auto address = collapse_blanks(fmt::format(
+        "{}, {} {}", render_street_line(party.street, party.house_no), party.postcode, party.city));
     return addition.empty() ? address : addition + ", " + address;
 }
 

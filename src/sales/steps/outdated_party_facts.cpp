@@ -19,11 +19,11 @@ constexpr const char* NAMES[] = {"Name", "Anschrift", "USt-IdNr.", "Steuernummer
 
 std::string describe(const OutdatedValue& each)
 {
-    const auto found = each.written.empty() ? "auf der Rechnung fehlt das" : "auf der Rechnung steht " + each.written;
-    // Work is taxed as it was on the day when it was done.
-    const auto* exception
-        = each.value == PartyValue::taxation ? ". Für Leistungen vor dem Wechsel bleibt es dabei" : "";
-    return fmt::format("• {}: {}, {}{}", NAMES[size_t(each.value)], each.stored, found, exception);
+    const auto* exception = each.value == PartyValue::taxation
+        ? " (was vor dem Wechsel geliefert oder geleistet wurde, bleibt so)"
+        : "";
+    return fmt::format("• {}: {}, auf der Rechnung steht {}{}", NAMES[size_t(each.value)], each.stored,
+        text_or(each.written, "nichts"), exception);
 }
 
 std::string tell(const std::string& party, const OutdatedValues& outdated, const char* way)

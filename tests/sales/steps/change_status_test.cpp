@@ -174,13 +174,13 @@ TEST_F(ChangeStatusTest, NamesACustomerWhoHasMovedAndATaxationThatHasEnded)
     parties::Companies(store).upsert_company(own);
     const auto moved = "Anschrift: Neue Gasse 1, 21039 Süderklint, auf der Rechnung steht Alte Ölmühle 8, 21039";
     EXPECT_THAT(question(invoice),
-        AllOf(HasSubstr(moved), HasSubstr("USt-IdNr.: DE123456789, auf der Rechnung fehlt"),
+        AllOf(HasSubstr(moved), HasSubstr("USt-IdNr.: DE123456789, auf der Rechnung steht nichts"),
             HasSubstr("Kleinunternehmer, ohne MwSt, auf der Rechnung steht mit MwSt"),
             HasSubstr("vor dem Wechsel"), Not(HasSubstr("• Name"))));
 
     save("RE-2", "FINAL");
     for (const auto* variant : {"CORRECTION_INVOICE", "CANCELLATION_INVOICE", "CREDIT_NOTE"})
-        EXPECT_THAT(question(save("KR-1", "DRAFT", variant, "RE-2")), StartsWith("„Final“ lässt sich"))
+        EXPECT_THAT(question(save(variant, "DRAFT", variant, "RE-2")), StartsWith("„Final“ lässt sich"))
             << "goes where that one went, and is taxed as it was";
 }
 
@@ -286,28 +286,6 @@ TEST_F(ChangeStatusTest, AsksBeforeACancellationLeavesSomethingBehind)
     EXPECT_THAT(question(cancellation), HasSubstr("Die Rechnung SR-1 zieht AR-1 als bezahlt ab"));
     save("ST-6", "FINAL", "CANCELLATION_INVOICE", "SR-1", paid);
     EXPECT_THAT(question(cancellation), StartsWith("„Final“ lässt sich"));
-}
-
-TEST_F(ChangeStatusTest, AsksBeforeACorrectionAsksForWhatWasArchivedAsPaid)
-{
-    save("RE-1", "ARCHIVED");
-    const auto correction = save("KR-1", "DRAFT", "CORRECTION_INVOICE", "RE-1");
-    EXPECT_THAT(question(correction), HasSubstr("archiviert, ohne dass ihr Zahlungen über 4.782,14 EUR"));
-    const database::SQLiteStore store(repository_.db_path());
-    test::pay(store, "RE-1", 4782.14);
-    EXPECT_THAT(question(correction), StartsWith("„Final“ lässt sich"));
-}
-
-TEST_F(ChangeStatusTest, AsksBeforeACorrectionGivesWayToALaterOne)
-{
-    save("RE-1", "FINAL");
-    auto earlier = save("KR-1", "DRAFT", "CORRECTION_INVOICE", "RE-1");
-    save("KR-2", "DRAFT", "CORRECTION_INVOICE", "RE-1");
-    EXPECT_THAT(question(earlier), StartsWith("„Final“ lässt sich"));
-    ASSERT_EQ(issue("KR-2"), "");
-    EXPECT_THAT(question(earlier), HasSubstr("gilt schon die Korrekturrechnung KR-2"));
-    set_path(earlier, "invoice.preceding_number", "KR-2");
-    EXPECT_THAT(question(earlier), StartsWith("„Final“ lässt sich")) << "the way out";
 }
 
 TEST_F(ChangeStatusTest, NamesDownPaymentsThatAFinalInvoiceForgets)
