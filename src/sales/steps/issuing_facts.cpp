@@ -334,6 +334,18 @@ private:
                 rows[named].number, rows[standing(*replaced_by)].number);
     }
 
+    // Money that somebody has entered: no invoice asked for it, and no version of this one deducts it.
+    std::vector<long long> entered_payments(Place named) const
+    {
+        std::vector<long long> entered;
+        for (const auto& payment : own_.deducted)
+            if (!find(issued_, payment) && std::ranges::none_of(chains_.members(chain_of(named)), [&](Place place) {
+                    return std::ranges::count(rows_[place].deducted, payment) > 0;
+                }))
+                entered.push_back(std::llround(payment.gross * 100));
+        return entered;
+    }
+
     // Many only archive what was paid, and link no payment.
     std::string archived_without_payment(Place named) const
     {
@@ -342,27 +354,23 @@ private:
         if (row.status != DocumentStatus::ARCHIVED || !nothing_to_pay(invoice_).empty())
             return {};
         auto db = database::open_connection(repository_.db_path(), database::Access::read);
-        const auto open = read_invoice_worths(rows_, read_money_received(db, rows_)).invoices[place].open();
-        return open <= 0 || finance::is_negligible(open)
+        auto open = read_invoice_worths(rows_, read_money_received(db, rows_)).invoices[place].open();
+        for (const auto cents : entered_payments(named))
+            open -= cents;
+        return finance::is_negligible(open)
             ? std::string()
-            : fmt::format("Die Rechnung {} ist archiviert, ohne dass ihr Zahlungen über {} zugeordnet sind: "
-                          "Diese hier fordert das Geld noch einmal. Hat der Kunde schon bezahlt, ordnen Sie "
-                          "bitte erst die Zahlung zu, oder tragen Sie sie unter „Abschläge“ ein.",
+            : fmt::format("Die Rechnung {} ist archiviert, obwohl ihr keine Zahlung über {} zugeordnet ist: "
+                          "Diese hier fordert das Geld noch einmal. Hat der Kunde schon bezahlt, tragen Sie es "
+                          "bitte im Dokumenteditor unter „Abschläge“ ein.",
                 row.number, money(open, row.currency));
     }
 
     // What came for the corrected invoice is taken off by itself. Nobody has to enter it.
     std::string entered_beside_payments(Place named) const
     {
-        const auto is_known = [&](const DeductedPayment& payment) {
-            return find(issued_, payment)
-                || std::ranges::any_of(chains_.members(chain_of(named)),
-                    [&](Place place) { return std::ranges::count(rows_[place].deducted, payment) > 0; });
-        };
         std::vector<std::string> entered;
-        for (const auto& payment : own_.deducted)
-            if (!is_known(payment))
-                entered.push_back(money(std::llround(payment.gross * 100), own_.currency));
+        for (const auto cents : entered_payments(named))
+            entered.push_back(money(cents, own_.currency));
         if (entered.empty())
             return {};
         auto db = database::open_connection(repository_.db_path(), database::Access::read);

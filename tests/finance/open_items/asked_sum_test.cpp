@@ -151,10 +151,15 @@ TEST_F(AskedSum, WhatWasArchivedAsPaidIsAskedForAgainOnlyKnowingly)
 {
     issue("RE-1", 1000);
     sales::change_status(repository_, {"INVOICE", "RE-1", "FINAL", "ARCHIVED", {}});
-    const auto correction = draft("KR-1", 1200, "CORRECTION_INVOICE", "RE-1");
-    EXPECT_THAT(facts(correction), HasSubstr("RE-1 ist archiviert, ohne dass ihr Zahlungen über 1.000,00 EUR"));
+    EXPECT_THAT(facts(draft("KR-1", 1200, "CORRECTION_INVOICE", "RE-1")),
+        HasSubstr("RE-1 ist archiviert, obwohl ihr keine Zahlung über 1.000,00 EUR"));
+    auto form = test::simple_invoice();
+    test::prepay(form, "1000", "");
+    entered_ = form.prepay_rows;
+    EXPECT_EQ(facts(draft("KR-2", 1200, "CORRECTION_INVOICE", "RE-1")), "") << "the way out";
+    entered_.clear();
     pay("RE-1", 1000);
-    EXPECT_EQ(facts(correction), "");
+    EXPECT_EQ(facts(draft("KR-3", 1200, "CORRECTION_INVOICE", "RE-1")), "");
 }
 
 TEST_F(AskedSum, IsTheSameAfterAnyHistory)
