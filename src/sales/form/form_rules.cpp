@@ -223,4 +223,11 @@ void update_buyer_reference(EditorForm& form, const BuyerForm& before, const Buy
         }
 }
 
+void update_debited_account(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer)
+{
+    if (payment_way(payment_means_code(form.payment_method)) == PaymentWay::direct_debit
+        && is_company_account(form.payment_debit_iban, before.bank_iban) && !trimmed(buyer.bank_iban).empty())
+        form.payment_debit_iban = trimmed(buyer.bank_iban);
+}
+
 }

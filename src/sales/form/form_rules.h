@@ -56,5 +56,7 @@ void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer);
 void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer);
 // The same buyer has other data now.
 void update_buyer_reference(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer);
+// Direct debits follow his account, unless another one was given for the document.
+void update_debited_account(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer);
 
 }

@@ -112,6 +112,22 @@ TEST_F(OutdatedParties, NameWhatACustomerHasOtherwiseToday)
     }
 }
 
+// Choosing him again, a copy and a series all take him so.
+TEST_F(OutdatedParties, NameNothingOnceBothWereTakenAnew)
+{
+    auto [form, parties, has_texts, error] = written(chosen());
+    store([](Customer& now) {
+        now.street = "Neue Gasse";
+        now.bank_iban = "DE89370400440532013000";
+    });
+    store([](Company& now) { now.iban = "DE02120300000000202051"; });
+    take_present_parties(&store_, form, parties);
+    const auto document = load_form(test::snapshot_of(form, parties));
+    EXPECT_EQ(tell(customer_since(&store_, document).outdated), "");
+    EXPECT_EQ(tell(company_since(&store_, document).outdated), "");
+    EXPECT_EQ(form.payment_debit_iban, "DE89370400440532013000");
+}
+
 TEST_F(OutdatedParties, NameWhatOnlyTheStoredCustomerHas)
 {
     auto parties = chosen();
