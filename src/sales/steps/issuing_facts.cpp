@@ -339,9 +339,9 @@ private:
     {
         std::vector<long long> entered;
         for (const auto& payment : own_.deducted)
-            if (!find(issued_, payment) && std::ranges::none_of(chains_.members(chain_of(named)), [&](Place place) {
-                    return std::ranges::count(rows_[place].deducted, payment) > 0;
-                }))
+            if (!find(issued_, payment)
+                && std::ranges::none_of(chains_.members(chain_of(named)),
+                    [&](Place place) { return std::ranges::count(rows_[place].deducted, payment) > 0; }))
                 entered.push_back(std::llround(payment.gross * 100));
         return entered;
     }
@@ -360,8 +360,8 @@ private:
         return finance::is_negligible(open)
             ? std::string()
             : fmt::format("Die Rechnung {} ist archiviert, obwohl ihr keine Zahlung über {} zugeordnet ist: "
-                          "Diese hier fordert das Geld noch einmal. Hat der Kunde schon bezahlt, tragen Sie es "
-                          "bitte im Dokumenteditor unter „Abschläge“ ein.",
+                          "Diese hier fordert das Geld noch einmal. Hat der Kunde schon bezahlt, tragen Sie "
+                          "es bitte im Dokumenteditor unter „Abschläge“ ein.",
                 row.number, money(open, row.currency));
     }
 

@@ -26,8 +26,8 @@ constexpr const char* NAMES[] = {"Name", "Anschrift", "USt-IdNr.", "Steuernummer
 std::string describe(const OutdatedValue& each)
 {
     const auto* note = each.value == PartyValue::taxation
-        ? ". Das ist richtig für Leistungen vor dem Wechsel; für andere wählen Sie bitte im Dokumenteditor die "
-          "Firma noch einmal aus"
+        ? ". Das ist richtig für Leistungen vor dem Wechsel; für andere wählen Sie bitte im Dokumenteditor "
+          "die Firma noch einmal aus"
         : "";
     return fmt::format("• {}: {}, auf der Rechnung steht {}{}", NAMES[size_t(each.value)], each.stored,
         text_or(each.written, "nichts"), note);
@@ -90,9 +90,11 @@ Json with_present_parties(const SalesRepository& repository, const Json& invoice
     }
     if (std::ranges::any_of(
             company.outdated, [](const OutdatedValue& each) { return each.value != PartyValue::taxation; })) {
+        auto former = parties;
+        former.company.name = company.now->form.name; // it is the same one, however it is called
         company.now->form.small_business = before.company.small_business;
         fill_company(parties, *company.now);
-        change_company(form, before, parties);
+        change_company(form, former, parties);
     }
     if (parties == before)
         return nullptr;

@@ -54,7 +54,7 @@ Answer ask(const std::string& question, bool may_take_over, QWidget* window)
         return notify_question(TITLE, to_qt(question), window,
             {.no = "Gespeichertes übernehmen", .cancel = "Nein", .enter = Answer::cancel});
     return notify_confirm(TITLE, to_qt(question), window, {.loses_data = true}) ? Answer::yes
-                                                                                 : Answer::cancel;
+                                                                                : Answer::cancel;
 }
 
 bool show_failure(AppContext& app, const std::exception& error, QWidget* window)

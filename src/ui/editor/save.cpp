@@ -229,6 +229,7 @@ std::optional<SnapshotSaveReceipt> store(
         shown, repository, snapshot, {shown.form().current_doc_type, target.based_on, !new_status.empty()});
     if (receipt)
         show_saved(shown, repository, *receipt);
+    // He has taken over what is stored.
     if (receipt && parties != std::pair(get(snapshot, "buyer"), get(snapshot, "seller")))
         shown.open_snapshot(snapshot);
     return receipt;

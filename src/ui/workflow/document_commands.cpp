@@ -31,9 +31,9 @@ const Logger LOG("workflow");
 const char* way_to_change(const std::string& doc_type)
 {
     return doc_type == DocumentType::INVOICE
-        ? "Ändern kann diese Rechnung nur eine Korrekturrechnung oder eine Stornorechnung, die sie als „Vorl. "
-          "RE-Nr“ nennt. „Als Vorlage“ macht den Entwurf dafür: Wählen Sie dort diese Rechnungsvariante. Bliebe "
-          "es eine gewöhnliche Rechnung, müsste der Kunde beide bezahlen."
+        ? "Ändern kann diese Rechnung nur eine Korrekturrechnung oder eine Stornorechnung, die sie als "
+          "„Vorl. RE-Nr“ nennt. „Als Vorlage“ macht den Entwurf dafür: Wählen Sie dort diese "
+          "Rechnungsvariante. Bliebe es eine gewöhnliche Rechnung, müsste der Kunde beide bezahlen."
         : "„Als Vorlage“ macht ein neues Dokument daraus.";
 }
 

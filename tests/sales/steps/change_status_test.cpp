@@ -173,7 +173,8 @@ TEST_F(ChangeStatusTest, NamesACustomerWhoHasMovedAndATaxationThatHasEnded)
     auto own = parties::company_from_json(invoice["seller"]);
     own.small_business = true;
     parties::Companies(store).upsert_company(own);
-    const auto moved = "Anschrift: Neue Gasse 1, 21039 Süderklint, auf der Rechnung steht Alte Ölmühle 8, 21039";
+    const auto moved
+        = "Anschrift: Neue Gasse 1, 21039 Süderklint, auf der Rechnung steht Alte Ölmühle 8, 21039";
     EXPECT_THAT(question(invoice),
         AllOf(HasSubstr(moved), HasSubstr("USt-IdNr.: DE123456789, auf der Rechnung steht nichts"),
             HasSubstr("Kleinunternehmer, ohne MwSt, auf der Rechnung steht mit MwSt"),
