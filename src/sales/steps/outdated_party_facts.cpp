@@ -29,7 +29,7 @@ std::string describe(const OutdatedValue& each)
         ? ". Das ist richtig für Leistungen vor dem Wechsel; für andere wählen Sie bitte im Dokumenteditor "
           "die Firma noch einmal aus"
         : "";
-    return fmt::format("• {}: {}, auf der Rechnung steht {}{}", NAMES[size_t(each.value)], each.stored,
+    return fmt::format("• {}: {}, auf der Rechnung steht: {}{}", NAMES[size_t(each.value)], each.stored,
         text_or(each.written, "nichts"), note);
 }
 

@@ -174,10 +174,10 @@ TEST_F(ChangeStatusTest, NamesACustomerWhoHasMovedAndATaxationThatHasEnded)
     own.small_business = true;
     parties::Companies(store).upsert_company(own);
     const auto moved
-        = "Anschrift: Neue Gasse 1, 21039 Süderklint, auf der Rechnung steht Alte Ölmühle 8, 21039";
+        = "Anschrift: Neue Gasse 1, 21039 Süderklint, auf der Rechnung steht: Alte Ölmühle 8, 21039";
     EXPECT_THAT(question(invoice),
-        AllOf(HasSubstr(moved), HasSubstr("USt-IdNr.: DE123456789, auf der Rechnung steht nichts"),
-            HasSubstr("Kleinunternehmer, ohne MwSt, auf der Rechnung steht mit MwSt"),
+        AllOf(HasSubstr(moved), HasSubstr("USt-IdNr.: DE123456789, auf der Rechnung steht: nichts"),
+            HasSubstr("Kleinunternehmer, ohne MwSt, auf der Rechnung steht: mit MwSt"),
             HasSubstr("vor dem Wechsel"), Not(HasSubstr("• Name"))));
     EXPECT_THAT(question(with_present_parties(repository_, invoice)),
         AllOf(HasSubstr("vor dem Wechsel"), Not(HasSubstr("Anschrift"))))

@@ -451,7 +451,7 @@ TEST_F(DocumentEditorTest, FinalMayTakeACustomerAsHeIsToday)
         }
         answer(answers);
         choose_status("FINAL");
-        EXPECT_TRUE(messages_[0].contains("Neue Gasse, 24105 Kiel, auf der Rechnung steht Hafenstr."));
+        EXPECT_TRUE(messages_[0].contains("Neue Gasse, 24105 Kiel, auf der Rechnung steht: Hafenstr."));
         EXPECT_FALSE(messages_[1].contains("Neue Gasse")) << "asked about what it says now";
         messages_.clear();
         const auto& form = editor_.document().form();
