@@ -110,8 +110,8 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
             "Eingangsbeleg P-weg (Papier & Söhne): Es wurde keine Datei dazu gespeichert"));
     EXPECT_THAT(outcome.lines, Contains("- [DATEV_CLIENT_NUMBER_MISSING] Mandantennummer fehlt."));
     EXPECT_THAT(outcome.warnings,
-        ElementsAre("Die DATEV-Buchungen fehlen im Paket: Mandantennummer fehlt. Die Angaben stehen in den "
-                    "Einstellungen unter „DATEV Export“."));
+        ElementsAre("Die DATEV-Buchungen fehlen im Paket: Mandantennummer fehlt. Bitte in den "
+                    "Einstellungen unter „DATEV Export“ eintragen."));
     const auto root = unpacked(outcome.path);
     EXPECT_FALSE(fs::exists(root / "datev"));
     EXPECT_THAT(test::read_text(root / "README.md"), HasSubstr("DATEV_CLIENT_NUMBER_MISSING"));
