@@ -3,6 +3,7 @@
 #include "exports/runs/export_job.h"
 #include "exports/runs/file_names.h"
 #include "exports/runs/package.h"
+#include "exports/runs/protocol.h"
 #include "exports/runs/stored_files.h"
 
 #include <optional>
@@ -40,9 +41,12 @@ public:
     const std::vector<std::string>& missing() const { return missing_; }
     const std::vector<std::string>& reports() const { return reports_; }
     const Json& links() const { return links_; }
+    // Which documents this run has handed over: later packages name those that none of them holds.
+    void note_documents(ExportReport& report) const;
 
 private:
-    void name_missing(const std::string& document, const std::string& owner, bool has_file);
+    // For the user and in the report.
+    void name_missing(const std::vector<std::string>& lines);
     void add_outgoing(const sales::ArchiveRow& invoice);
     void add_incoming(const Json& document);
     void add_reports(const database::Records& transactions);
@@ -58,6 +62,7 @@ private:
     std::vector<std::string> missing_;
     std::vector<std::string> reports_;
     Json links_ = Json::array();
+    Json documents_ = Json::array(); // their ids
 };
 
 // The whole package as a ZIP file in the folder that the job names.

@@ -13,6 +13,7 @@
 
 #include <QBoxLayout>
 #include <QDialog>
+#include <QGridLayout>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -130,14 +131,14 @@ private:
             = {{"Aktueller Monat", ClosingPeriod::this_month}, {"Letzter Monat", ClosingPeriod::last_month},
                 {"Aktuelles Quartal", ClosingPeriod::this_quarter},
                 {"Letztes Quartal", ClosingPeriod::last_quarter}};
-        auto* choices = new QHBoxLayout;
+        auto* choices = new QGridLayout;
         choices->setSpacing(GAP);
         for (const auto& [text, period] : CHOICES) {
             auto* button = make_button("period_choice", text, Tone::quiet);
             connect(button, &QPushButton::clicked, this, guarded("closing.choice", [this, period = period] {
                 set_period(period, "Zeitraum per Schnellwahl gesetzt");
             }));
-            choices->addWidget(button, 1);
+            choices->addWidget(button, choices->count() / 2, choices->count() % 2);
         }
         column_->addLayout(choices);
     }
@@ -241,8 +242,11 @@ private:
 
     void show_exports()
     {
+        if (app_.is_neighbour_shown<ExportAccess>())
+            return;
         app_.push_way_back();
-        app_.show_neighbour<ExportAccess>();
+        if (app_.show_neighbour<ExportAccess>())
+            app_.notify("Export geöffnet", Notice::info); // the wizard may cover it
     }
 
     void run()
@@ -251,6 +255,9 @@ private:
         auto* exports = app_.ask_neighbour<ExportAccess>();
         if (!wanted || !exports)
             return;
+        show_exports();
+        if (!app_.may_write()) // what he exports there is noted nowhere
+            return status_->setText("Reader-Modus: Preview-only. Wechsel in Export-Tab.");
         switch (exports->make_adviser_package(*wanted, this)) {
         case ExportEnd::written:
             status_->setText("Abschluss über Export-Tab gestartet");
@@ -262,6 +269,7 @@ private:
             break;
         case ExportEnd::failed:
             status_->setText("Ausführung fehlgeschlagen - Preview bleibt verfügbar");
+            app_.notify("Ausführung fehlgeschlagen", Notice::warning);
             break;
         }
     }

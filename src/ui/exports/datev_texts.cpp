@@ -39,8 +39,7 @@ PreflightTexts preflight_texts(
             {fmt::format(
                  "Readiness: Blockiert | Blocker={} | Warnungen={}", blockers.size(), warnings.size()),
                 Tone::danger},
-            "Preflight hat Blocker gefunden:\n\n" + issues
-                + "\n\nDie Angaben stehen in den Einstellungen unter „DATEV Export“.",
+            "Preflight hat Blocker gefunden:\n\n" + issues + "\n\n" + exports::place_in_settings(blockers),
             Tone::danger};
     if (!warnings.empty())
         return {"DATEV Preflight: Warnungen",
@@ -73,7 +72,8 @@ FindingsReport run_report(const exports::ExportResult& result, const std::vector
     };
     if (!result.success) {
         report.verdict = "DATEV-Export wurde blockiert.";
-        report.explanation = "Es wurde keine Datei geschrieben.";
+        report.explanation
+            = trimmed("Es wurde keine Datei geschrieben. " + exports::place_in_settings(result.blockers));
         report.figures = {{"Blocker", result.blockers.size(), Tone::danger},
             {"Warnungen", result.warnings.size(), Tone::warning}};
         add("Blocker", Tone::danger, issue_lines(result.blockers));

@@ -69,13 +69,16 @@ protected:
 
 TEST_F(PackagesTest, GiveTheAdviserEveryDocumentAndTheBookings)
 {
+    keep(save(with(invoice("RE-2K", {{19, 100}}), {{"invoice.type_code", "381"}})), sales::KIND_PDF,
+        "re2k.pdf", "%PDF-1.7");
     const auto outcome = export_steuerberater_komplettpaket(into("April.zip"));
     EXPECT_THAT(outcome.missing, IsEmpty());
     EXPECT_EQ(outcome.lines.at(0), "DATEV-Unterordner: enthalten");
     const auto root = unpacked(outcome.path);
     EXPECT_EQ(root.filename(), "April");
     EXPECT_THAT(names(root / "outgoing/invoices"),
-        ElementsAre("RE-1__RE-1__2026-04-15__119.00__EUR.pdf", "RE-2__RE-2__2026-04-15__119.00__EUR.xml"));
+        ElementsAre("RE-1__RE-1__2026-04-15__119.00__EUR.pdf", "RE-2K__RE-2K__2026-04-15__-119.00__EUR.pdf",
+            "RE-2__RE-2__2026-04-15__119.00__EUR.xml"));
     EXPECT_THAT(names(root / "incoming/docs"),
         ElementsAre("beleg__Papier---Söhne__2026-04-03__119.00__EUR__EINV_XML.xml"));
     EXPECT_THAT(test::read_text(root / "reports/report_summary.md"), Not(HasSubstr("abgelehnt")));
@@ -83,7 +86,9 @@ TEST_F(PackagesTest, GiveTheAdviserEveryDocumentAndTheBookings)
     EXPECT_THAT(test::read_text(root / "paketuebersicht.csv"),
         HasSubstr("\r\nreports/report_open_items.csv;Reports;Offene Posten "
                   "Übersicht;ExportService;2026-04-01..2026-04-30"));
-    EXPECT_EQ(select("SELECT 1 FROM datev_export_items").size(), 2U);
+    EXPECT_THAT(test::read_text(root / "reports/report_summary.md"),
+        HasSubstr("\n- Eingangsbeleg P-beleg (Papier & Söhne): nicht freigegeben\n"));
+    EXPECT_EQ(select("SELECT 1 FROM datev_export_items").size(), 3U);
 
     einvoice::reject_for_finance(store_, "beleg", "erechnung_inbox");
     fs::remove_all(root.parent_path());
@@ -100,9 +105,13 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
     auto work = into("April.zip");
     work.source.settings["datev"]["extf700"]["client_number"] = "";
     const auto outcome = export_steuerberater_komplettpaket(work);
-    EXPECT_THAT(outcome.missing, ElementsAre("Rechnung RE-4", "Eingangsbeleg P-weg (Papier & Söhne)"));
+    EXPECT_THAT(outcome.missing,
+        ElementsAre("Rechnung RE-4: Es wurde nie ein PDF erzeugt",
+            "Eingangsbeleg P-weg (Papier & Söhne): Es wurde keine Datei dazu gespeichert"));
     EXPECT_THAT(outcome.lines, Contains("- [DATEV_CLIENT_NUMBER_MISSING] Mandantennummer fehlt."));
-    EXPECT_THAT(outcome.warnings, ElementsAre("Die DATEV-Buchungen fehlen im Paket: Mandantennummer fehlt."));
+    EXPECT_THAT(outcome.warnings,
+        ElementsAre("Die DATEV-Buchungen fehlen im Paket: Mandantennummer fehlt. Bitte in den "
+                    "Einstellungen unter „DATEV Export“ eintragen."));
     const auto root = unpacked(outcome.path);
     EXPECT_FALSE(fs::exists(root / "datev"));
     EXPECT_THAT(test::read_text(root / "README.md"), HasSubstr("DATEV_CLIENT_NUMBER_MISSING"));
@@ -123,12 +132,54 @@ TEST_F(PackagesTest, HoldInvoicesWhoseNumbersDifferByTheirSignsAlone)
     auto work = job();
     work.target = data_.scratch();
     const auto outcome = export_gobd_belegpaket_full(work);
-    EXPECT_THAT(outcome.missing, testing::UnorderedElementsAre("Rechnung RE 2/26", "Rechnung RE-2-26"));
+    EXPECT_THAT(outcome.missing,
+        testing::UnorderedElementsAre(HasSubstr("Rechnung RE 2/26"), HasSubstr("Rechnung RE-2-26")));
     const auto files = unpacked(outcome.path) / "outgoing/invoices";
     std::set<std::string> invoices;
     for (const auto& name : names(files))
         invoices.insert(test::read_text(files / name));
     EXPECT_THAT(invoices, testing::IsSupersetOf({"%PDF-RE 1/26", "%PDF-RE-1-26", "%PDF-re-1-26"}));
+}
+
+TEST_F(PackagesTest, NameWhatItsMonthWasHandedOverWithout)
+{
+    fs::create_directories(data_.scratch() / "pakete");
+    const auto missing_in = [&](const char* first, const char* last) {
+        auto work = into("pakete");
+        work.period = read_period(first, last);
+        return export_gobd_belegpaket_full(work).missing;
+    };
+    const auto named = [](const char* document) {
+        return HasSubstr(std::string(document) + ": Das Paket für diesen Monat war schon erzeugt.");
+    };
+    missing_in("2026-04-01", "2026-04-30");
+    keep(save(invoice("RE-9", {{19, 100}})), sales::KIND_PDF, "re9.pdf", "%PDF-1.7");
+    for (const char* id : {"spät", "abgelehnt"}) {
+        receive(id, "2026-04-28");
+        keep(id, sales::KIND_XR_XML, std::string(id) + ".xml", "<Invoice/>");
+    }
+    einvoice::reject_for_finance(store_, "abgelehnt", "erechnung_inbox");
+    const auto late = named("Eingangsbeleg P-spät (Papier & Söhne) vom 28.04.2026");
+    EXPECT_THAT(
+        missing_in("2026-05-01", "2026-05-31"), ElementsAre(named("Rechnung RE-9 vom 15.04.2026"), late));
+    missing_in("2026-04-01", "2026-04-30");
+    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31"), IsEmpty());
+
+    einvoice::IncomingDocuments documents(store_);
+    documents.append_incoming_document_event("spät", "validated", {{"validation_status", "GREEN"}});
+    einvoice::accept_for_finance(store_, "spät", "erechnung_inbox");
+    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31"), ElementsAre(late)) << "it was not to be booked yet";
+
+    // As older versions have noted their packages, this one on a day of its month.
+    run("UPDATE export_runs SET filters_json = '{}', period_to = '2026-04-29', created_at = "
+        "'2026-04-29T12:00:00'");
+    run("UPDATE incoming_documents SET created_at = '2026-04-28 09:00:00'");
+    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31"), IsEmpty());
+    run("UPDATE incoming_documents SET created_at = '2026-04-30 09:00:00' WHERE id = 'spät'");
+    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31"), ElementsAre(late));
+    run("UPDATE incoming_documents SET created_at = '2026-04-28 09:00:00', invoice_date = '2026-04-30' WHERE "
+        "id = 'spät'");
+    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31"), testing::SizeIs(1)) << "for the rest of the month";
 }
 
 TEST_F(PackagesTest, NameDamagedFiles)
