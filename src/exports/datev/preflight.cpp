@@ -166,7 +166,7 @@ std::string place_in_settings(const std::vector<DatevIssue>& issues)
 {
     const bool is_there = std::ranges::any_of(
         issues, [](const DatevIssue& issue) { return issue.field_path.starts_with("datev.extf700."); });
-    return is_there ? "Bitte in den Einstellungen unter „DATEV Export“ eintragen." : "";
+    return is_there ? "Die Angaben gehören in die Einstellungen unter „DATEV Export“." : "";
 }
 
 DatevSettings::DatevSettings(const Json& settings) : block(object_at(settings, "datev.extf700"))

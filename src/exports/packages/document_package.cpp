@@ -2,7 +2,6 @@
 
 #include "database/rows.h"
 #include "einvoice/incoming/incoming_documents.h"
-#include "exports/datev/registry.h"
 #include "exports/lists/period_rows.h"
 #include "exports/packages/package_manifest.h"
 #include "exports/runs/export_period.h"
@@ -22,15 +21,10 @@
 #include <cmath>
 #include <fmt/format.h>
 #include <set>
-#include <unordered_set>
 
 namespace orvedo::exports {
 
 namespace {
-
-using Time = std::chrono::system_clock::time_point;
-
-constexpr const char* DOCUMENTS = "documents"; // in the record of a run
 
 // A part of a file name; every other character than letters, digits and "_-." becomes "-".
 std::string token(const std::string& text, const char* fallback)
@@ -72,99 +66,31 @@ database::Records incoming_in_period(const ExportJob& job)
     return documents;
 }
 
-bool waits_for_release(const Json& document, const einvoice::FinanceGate& gate)
-{
-    return einvoice::IncomingDocuments::is_erechnung_incoming_source_type(text_at(document, "source_type"))
-        && !gate.is_open();
-}
-
-// Once it is released it has to be handed over again: until then nobody books it.
-std::string noted_id(const Json& document, const einvoice::FinanceGate& gate)
-{
-    return (waits_for_release(document, gate) ? "not released: " : "") + text_at(document, "id");
-}
-
-// Which documents earlier packages hold.
-class FormerPackages {
-public:
-    explicit FormerPackages(const ExportJob& job)
-    {
-        auto db = job.source.store->conn();
-        for (const auto& run : database::query(db,
-                 "SELECT period_from, period_to, created_at, filters_json FROM export_runs"
-                 " WHERE export_type = 'BELEGPAKET' AND status = 'SUCCESS'"))
-            add(run);
-    }
-
-    // Whether the month of that day has a package already, but none with the document.
-    bool lack(const std::string& id, std::string_view day, std::optional<Time> came = {}) const
-    {
-        if (documents_.contains(id))
-            return false;
-        bool has_package = false;
-        for (const auto& [period, months, made] : packages_) {
-            if (made && is_in_period(period, day) && (!came || *came <= *made))
-                return false;
-            has_package |= is_in_period(months, day);
-        }
-        return has_package;
-    }
-
-private:
-    struct Former {
-        Period period;
-        Period months;
-        std::optional<Time> made; // by an older version, which has not noted what was inside
-    };
-
-    void add(const Json& run)
-    {
-        const auto made = text_at(run, "created_at");
-        const Period period{parse_date(text_at(run, "period_from")), parse_date(text_at(run, "period_to"))};
-        auto months = period;
-        if (period.last) {
-            // Made while the month was running, it has to be made anew for the rest.
-            const Date end = period.last->year() / period.last->month() / std::chrono::last;
-            if (iso_day(made) <= to_iso(end))
-                months.last = end;
-        }
-        const auto chosen = parse_json(text_at(run, "filters_json")).value_or(Json());
-        const bool is_noted = !is_missing(chosen, DOCUMENTS);
-        for (const auto& id : list_at(chosen, DOCUMENTS))
-            documents_.insert(as_text(id));
-        packages_.push_back({period, months, is_noted ? std::nullopt : parse_iso_time(made)});
-    }
-
-    std::vector<Former> packages_;
-    std::unordered_set<std::string> documents_;
-};
-
-// They came, or were issued, when their month had been handed over: no later period holds them.
-std::vector<std::string> documents_too_late(const ExportJob& job)
+// Received documents that came, or were released, after the packages for their day.
+std::vector<std::string> receipts_too_late(const ExportJob& job)
 {
     std::vector<std::string> lines;
-    if (!job.period.first)
-        return lines;
-    const auto add = [&](const std::string& name, std::string_view date) {
-        lines.push_back(name + " vom " + to_german(*parse_date(iso_day(date)))
-            + ": Das Paket für diesen Monat war schon erzeugt. Bitte erzeugen Sie es für den ganzen Monat "
-              "noch einmal.");
-    };
-    auto earlier = job;
-    earlier.period = {std::nullopt, add_days(*job.period.first, -1)};
-    const FormerPackages packages(job);
-    // Who hands over bookings is told by them, and how to add an invoice without booking the others twice.
-    if (!first_exported_day(job.source))
-        for (const auto& invoice : invoices_in_period(earlier))
-            if (sales::is_issued(invoice.status) && packages.lack(invoice.id, invoice.date))
-                add("Rechnung " + invoice.number, invoice.date);
-    auto gates = einvoice::IncomingDocuments(*job.source.store).read_finance_gates();
-    for (const auto& document : incoming_in_period(earlier)) {
-        const auto& gate = gates[text_at(document, "id")];
-        const auto came = parse_iso_time(text_at(document, "created_at") + "Z"); // the database writes UTC
-        if (gate.acceptance != einvoice::REJECTED_FOR_FINANCE
-            && packages.lack(noted_id(document, gate), date_of(document), came))
-            add(name_of(document), date_of(document));
+    const einvoice::IncomingDocuments documents(*job.source.store);
+    auto db = job.source.store->conn();
+    // What comes home from a checkout, or gets another date, may be older than a package without it: that
+    // notes what it holds. Older versions did not.
+    for (const auto& document : database::query(db,
+             "WITH received AS (SELECT *, coalesce(date(invoice_date), date(created_at)) AS day,"
+             " ifnull((SELECT max(ts) FROM incoming_document_events WHERE incoming_id = d.id"
+             " AND event_type = 'accepted_for_finance'), '') AS released FROM incoming_documents d),"
+             " package AS (SELECT *, datetime(created_at, 'utc') AS made FROM export_runs"
+             " WHERE export_type = 'BELEGPAKET' AND status = 'SUCCESS')"
+             " SELECT d.* FROM received d JOIN package ON day BETWEEN period_from AND period_to WHERE day < ?"
+             " GROUP BY d.id HAVING NOT max(released <= made AND iif(filters_json LIKE '%\"received\"%',"
+             " instr(filters_json, '\"' || d.id || '\"'), d.created_at <= made)) ORDER BY day",
+             {first_day(job.period)})) {
+        if (documents.get_incoming_finance_acceptance_state(text_at(document, "id"))
+            == einvoice::REJECTED_FOR_FINANCE)
+            continue;
+        const auto date = to_german(*parse_date(text_at(document, "day")));
+        lines.push_back(fmt::format("{} vom {}: kam oder wurde freigegeben, als das Paket für {} schon "
+                                    "erzeugt war. Bitte jenes Paket noch einmal erzeugen.",
+            name_of(document), date, date.substr(3)));
     }
     return lines;
 }
@@ -287,7 +213,7 @@ void BelegpaketExporter::add_documents()
     files_.emplace(job_.source);
     const auto invoices = invoices_in_period(job_);
     name_missing(invoices_left_out(job_));
-    name_missing(documents_too_late(job_));
+    name_missing(receipts_too_late(job_));
     const auto total = invoices.size() + incoming_.size();
     size_t done = 0;
     for (const auto& invoice : invoices) {
@@ -299,10 +225,11 @@ void BelegpaketExporter::add_documents()
         job_.report("Belege werden gesammelt", done++, total);
         add_incoming(document);
         const auto& gate = gates[text_at(document, "id")];
-        documents_.push_back(noted_id(document, gate));
         if (gate.acceptance == einvoice::REJECTED_FOR_FINANCE)
             warnings_.push_back(name_of(document) + ": abgelehnt, nicht zu buchen");
-        else if (waits_for_release(document, gate))
+        else if (!gate.is_open()
+            && einvoice::IncomingDocuments::is_erechnung_incoming_source_type(
+                text_at(document, "source_type")))
             warnings_.push_back(name_of(document) + ": nicht freigegeben");
     }
     files_.reset();
@@ -318,8 +245,6 @@ void BelegpaketExporter::add_outgoing(const sales::ArchiveRow& invoice)
 {
     const auto begin = token(invoice.id, "inv") + "__" + token(invoice.number, "nr");
     const auto file = files_->outgoing_file(invoice);
-    if (sales::is_issued(invoice.status))
-        documents_.push_back(invoice.id);
     if (file || sales::is_issued(invoice.status)) // a draft needs none
         name_missing(files_->missing("Rechnung " + invoice.number, invoice.snapshot_id, file.has_value()));
     if (file) {
@@ -345,8 +270,7 @@ void BelegpaketExporter::add_incoming(const Json& document)
         token(date_of(document), "date"), fixed_text(number_at(document, "amount_gross"), 2),
         token(currency_of(document), "EUR"), token(text_at(document, "source_type"), "OTHER"));
     const auto file = received_file(*files_, id);
-    name_missing(
-        files_->missing(name_of(document), id, file.has_value(), "Es wurde keine Datei dazu gespeichert"));
+    name_missing(files_->missing(name_of(document), id, file.has_value()));
     if (file) {
         ++counts_.incoming;
         // The store keeps pictures without their type.
@@ -429,9 +353,11 @@ std::string BelegpaketExporter::summary() const
     return text;
 }
 
-void BelegpaketExporter::note_documents(ExportReport& report) const
+void BelegpaketExporter::note_received(ExportReport& report) const
 {
-    report.filters[DOCUMENTS] = documents_;
+    auto& ids = report.filters["received"] = Json::array();
+    for (const auto& document : incoming_)
+        ids.push_back(document["id"]);
 }
 
 std::string kind_of_package_file(const std::string& path)
@@ -492,7 +418,7 @@ ExportOutcome export_gobd_belegpaket_full(const ExportJob& job)
     add_protocol(root.below("manifest"), report);
 
     report.target = package.finish();
-    exporter.note_documents(report);
+    exporter.note_received(report);
     ExportProtocolWriter(job.source).write_protocol(report);
     return {.path = report.target,
         .lines = {fmt::format("Ausgangsrechnungen: {}", counts.outgoing),

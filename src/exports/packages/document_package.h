@@ -41,8 +41,8 @@ public:
     const std::vector<std::string>& missing() const { return missing_; }
     const std::vector<std::string>& reports() const { return reports_; }
     const Json& links() const { return links_; }
-    // Which documents this run has handed over: later packages name those that none of them holds.
-    void note_documents(ExportReport& report) const;
+    // What is inside: later packages name the received documents that theirs lacks.
+    void note_received(ExportReport& report) const;
 
 private:
     // For the user and in the report.
@@ -62,7 +62,6 @@ private:
     std::vector<std::string> missing_;
     std::vector<std::string> reports_;
     Json links_ = Json::array();
-    Json documents_ = Json::array(); // their ids
 };
 
 // The whole package as a ZIP file in the folder that the job names.

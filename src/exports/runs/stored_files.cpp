@@ -135,7 +135,7 @@ std::vector<std::string> StoredFiles::damaged(const std::string& owner) const
 }
 
 std::vector<std::string> StoredFiles::missing(
-    const std::string& document, const std::string& owner, bool has_file, const char* never_stored) const
+    const std::string& document, const std::string& owner, bool has_file) const
 {
     std::vector<std::string> names;
     for (const auto& name : damaged(owner))
@@ -143,8 +143,9 @@ std::vector<std::string> StoredFiles::missing(
     if (names.empty() && !has_file) {
         const bool was_stored
             = std::ranges::any_of(NAMES, [&](const auto& each) { return find(owner, each.first); });
-        names.push_back(
-            document + ": " + (was_stored ? "Die Datei liegt nicht mehr an ihrem Platz" : never_stored));
+        names.push_back(document
+            + (was_stored ? ": Die Datei wurde gelöscht oder verschoben"
+                          : ": Dazu wurde nie ein PDF gespeichert"));
     }
     return names;
 }

@@ -31,8 +31,8 @@ public:
     // The owner's files that are there, but no longer as they were stored: "PDF", "XRechnung" and the like.
     std::vector<std::string> damaged(const std::string& owner) const;
     // What a person must know of a document: "Rechnung RE-1: PDF beschädigt", or why there is no file of it.
-    std::vector<std::string> missing(const std::string& document, const std::string& owner, bool has_file,
-        const char* never_stored = "Es wurde nie ein PDF erzeugt") const;
+    std::vector<std::string> missing(
+        const std::string& document, const std::string& owner, bool has_file) const;
 
     // A path that a row of the database names, under the same conditions.
     std::optional<std::filesystem::path> checked(const std::filesystem::path& path) const;

@@ -1,5 +1,6 @@
 #include "ui/dashboard/closing_wizard.h"
 
+#include "foundation/log.h"
 #include "foundation/settings/mode_paths.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
@@ -26,6 +27,8 @@ namespace {
 using std::chrono::last;
 using std::chrono::months;
 
+const Logger LOG("closing_wizard");
+
 Period month_of(std::chrono::year_month month, int count = 1)
 {
     return {Date(month / 1), Date((month + months(count - 1)) / last)};
@@ -39,9 +42,7 @@ bool is_in(const std::string& text, const Period& period)
 
 const char* name_of(ClosingTarget target)
 {
-    return target == ClosingTarget::tax  ? "Steuerberater"
-        : target == ClosingTarget::month ? "Monat"
-                                         : "Quartal";
+    return target == ClosingTarget::tax ? "tax" : target == ClosingTarget::month ? "month" : "quarter";
 }
 
 struct Preview {
@@ -256,9 +257,15 @@ private:
         if (!wanted || !exports)
             return;
         show_exports();
-        if (!app_.may_write()) // what he exports there is noted nowhere
+        if (!app_.may_write())
             return status_->setText("Reader-Modus: Preview-only. Wechsel in Export-Tab.");
-        switch (exports->make_adviser_package(*wanted, this)) {
+        auto end = ExportEnd::failed;
+        try {
+            end = exports->make_adviser_package(*wanted, this);
+        } catch (const std::exception& error) {
+            LOG.error("Dashboard Abschluss-Ausführung fehlgeschlagen: {}", error.what());
+        }
+        switch (end) {
         case ExportEnd::written:
             status_->setText("Abschluss über Export-Tab gestartet");
             preview_->appendPlainText(

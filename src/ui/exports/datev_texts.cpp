@@ -72,8 +72,7 @@ FindingsReport run_report(const exports::ExportResult& result, const std::vector
     };
     if (!result.success) {
         report.verdict = "DATEV-Export wurde blockiert.";
-        report.explanation
-            = trimmed("Es wurde keine Datei geschrieben. " + exports::place_in_settings(result.blockers));
+        report.explanation = "Es wurde keine Datei geschrieben.";
         report.figures = {{"Blocker", result.blockers.size(), Tone::danger},
             {"Warnungen", result.warnings.size(), Tone::warning}};
         add("Blocker", Tone::danger, issue_lines(result.blockers));

@@ -106,12 +106,12 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
     work.source.settings["datev"]["extf700"]["client_number"] = "";
     const auto outcome = export_steuerberater_komplettpaket(work);
     EXPECT_THAT(outcome.missing,
-        ElementsAre("Rechnung RE-4: Es wurde nie ein PDF erzeugt",
-            "Eingangsbeleg P-weg (Papier & Söhne): Es wurde keine Datei dazu gespeichert"));
-    EXPECT_THAT(outcome.lines, Contains("- [DATEV_CLIENT_NUMBER_MISSING] Mandantennummer fehlt."));
-    EXPECT_THAT(outcome.warnings,
-        ElementsAre("Die DATEV-Buchungen fehlen im Paket: Mandantennummer fehlt. Bitte in den "
-                    "Einstellungen unter „DATEV Export“ eintragen."));
+        ElementsAre("Rechnung RE-4: Dazu wurde nie ein PDF gespeichert",
+            "Eingangsbeleg P-weg (Papier & Söhne): Dazu wurde nie ein PDF gespeichert"));
+    EXPECT_THAT(outcome.lines,
+        testing::IsSupersetOf({"- [DATEV_CLIENT_NUMBER_MISSING] Mandantennummer fehlt.",
+            "Die Angaben gehören in die Einstellungen unter „DATEV Export“."}));
+    EXPECT_THAT(outcome.warnings, ElementsAre("Die DATEV-Buchungen fehlen im Paket: Mandantennummer fehlt."));
     const auto root = unpacked(outcome.path);
     EXPECT_FALSE(fs::exists(root / "datev"));
     EXPECT_THAT(test::read_text(root / "README.md"), HasSubstr("DATEV_CLIENT_NUMBER_MISSING"));
@@ -141,7 +141,7 @@ TEST_F(PackagesTest, HoldInvoicesWhoseNumbersDifferByTheirSignsAlone)
     EXPECT_THAT(invoices, testing::IsSupersetOf({"%PDF-RE 1/26", "%PDF-RE-1-26", "%PDF-re-1-26"}));
 }
 
-TEST_F(PackagesTest, NameWhatItsMonthWasHandedOverWithout)
+TEST_F(PackagesTest, NameReceiptsThatTheirPackageDoesNotHold)
 {
     fs::create_directories(data_.scratch() / "pakete");
     const auto missing_in = [&](const char* first, const char* last) {
@@ -149,37 +149,30 @@ TEST_F(PackagesTest, NameWhatItsMonthWasHandedOverWithout)
         work.period = read_period(first, last);
         return export_gobd_belegpaket_full(work).missing;
     };
-    const auto named = [](const char* document) {
-        return HasSubstr(std::string(document) + ": Das Paket für diesen Monat war schon erzeugt.");
-    };
+    const auto missing_in_may = [&] { return missing_in("2026-05-01", "2026-05-31"); };
+    const auto late = testing::StartsWith("Eingangsbeleg P-spät (Papier & Söhne) vom 28.04.2026: kam oder");
     missing_in("2026-04-01", "2026-04-30");
-    keep(save(invoice("RE-9", {{19, 100}})), sales::KIND_PDF, "re9.pdf", "%PDF-1.7");
     for (const char* id : {"spät", "abgelehnt"}) {
         receive(id, "2026-04-28");
         keep(id, sales::KIND_XR_XML, std::string(id) + ".xml", "<Invoice/>");
     }
     einvoice::reject_for_finance(store_, "abgelehnt", "erechnung_inbox");
-    const auto late = named("Eingangsbeleg P-spät (Papier & Söhne) vom 28.04.2026");
-    EXPECT_THAT(
-        missing_in("2026-05-01", "2026-05-31"), ElementsAre(named("Rechnung RE-9 vom 15.04.2026"), late));
-    missing_in("2026-04-01", "2026-04-30");
-    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31"), IsEmpty());
+    run("UPDATE incoming_documents SET created_at = '2026-04-28 09:00:00'"); // as from a checkout
+    EXPECT_THAT(missing_in_may(), ElementsAre(late));
+    missing_in("2026-04-01", "2026-06-30");
+    EXPECT_THAT(missing_in_may(), IsEmpty());
 
     einvoice::IncomingDocuments documents(store_);
     documents.append_incoming_document_event("spät", "validated", {{"validation_status", "GREEN"}});
     einvoice::accept_for_finance(store_, "spät", "erechnung_inbox");
-    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31"), ElementsAre(late)) << "it was not to be booked yet";
+    run("UPDATE incoming_document_events SET ts = datetime('now', '+1 hour')");
+    EXPECT_THAT(missing_in_may(), ElementsAre(late)) << "nobody has booked it before";
 
-    // As older versions have noted their packages, this one on a day of its month.
-    run("UPDATE export_runs SET filters_json = '{}', period_to = '2026-04-29', created_at = "
-        "'2026-04-29T12:00:00'");
-    run("UPDATE incoming_documents SET created_at = '2026-04-28 09:00:00'");
-    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31"), IsEmpty());
-    run("UPDATE incoming_documents SET created_at = '2026-04-30 09:00:00' WHERE id = 'spät'");
-    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31"), ElementsAre(late));
-    run("UPDATE incoming_documents SET created_at = '2026-04-28 09:00:00', invoice_date = '2026-04-30' WHERE "
-        "id = 'spät'");
-    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31"), testing::SizeIs(1)) << "for the rest of the month";
+    run("UPDATE incoming_document_events SET ts = '2026-04-29 09:00:00'");
+    run("UPDATE export_runs SET filters_json = '{}', created_at = '2026-05-03T12:00:00'"); // older versions
+    EXPECT_THAT(missing_in_may(), IsEmpty());
+    run("UPDATE incoming_documents SET created_at = '2026-05-04 12:00:00' WHERE id = 'spät'");
+    EXPECT_THAT(missing_in_may(), ElementsAre(late));
 }
 
 TEST_F(PackagesTest, NameDamagedFiles)
