@@ -10,6 +10,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/form/adjustments.h"
 #include "sales/form/prepayments.h"
+#include "sales/form/present_parties.h"
 #include "sales/worth/archive_row.h"
 #include "sales/worth/payment_means.h"
 
@@ -158,6 +159,8 @@ void sync_payment_from_company(EditorForm& form, const parties::Company& company
 
 void update_account(EditorForm& form, const PartyForms& before, const PartyForms& now)
 {
+    if (means_the_same(customer_key(before), customer_key(now)))
+        update_debited_account(form, before.buyer, now.buyer);
     // As `fill` takes it over: a name is typed letter by letter, and a space is the last one for a moment.
     const auto account_of = [](const parties::Company& company) {
         return std::tuple(compact(company.iban), trimmed(company.bic),

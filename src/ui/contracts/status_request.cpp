@@ -8,6 +8,7 @@
 #include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/rules/draft.h"
 #include "sales/steps/outdated_party_facts.h"
 #include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"
@@ -124,8 +125,11 @@ bool request_status(AppContext& app, const sales::StatusChange& change, QWidget*
                 return false;
         }
         const auto complete = [&](Json& draft) {
-            if (document && get_path(draft, "meta.snapshot_id") == get_path(*document, "meta.snapshot_id"))
-                draft = *document;
+            if (!document || get_path(draft, "meta.snapshot_id") != get_path(*document, "meta.snapshot_id"))
+                return;
+            const auto status = sales::document_status(draft);
+            draft = *document;
+            sales::set_status(draft, status); // whether it may be issued is asked once more
         };
         run_with_progress(window, "Der Status wird gespeichert …",
             [&] { sales::change_status(*repository, change, complete); });

@@ -143,8 +143,6 @@ void ShownDocument::parties_changed(ChangedBy by)
     const auto before = std::exchange(last_parties_, now);
     if (by == ChangedBy::user && has_active_document()) {
         sales::update_buyer_reference(record(), before.buyer, now.buyer);
-        if (means_the_same(customer_key(before), customer_key(now)))
-            sales::update_debited_account(record(), before.buyer, now.buyer);
         sales::update_account(record(), before, now);
         if (now.buyer.name != before.buyer.name) // whom the field could not name has been entered
             record().unknown_customer.clear();

@@ -3,6 +3,7 @@
 #include "foundation/text.h"
 #include "parties/companies.h"
 #include "parties/customers.h"
+#include "sales/form/form_rules.h"
 #include "support/invoice_kinds.h"
 #include "support/store_fixture.h"
 
@@ -126,6 +127,19 @@ TEST_F(OutdatedParties, NameNothingOnceBothWereTakenAnew)
     EXPECT_EQ(tell(customer_since(&store_, document).outdated), "");
     EXPECT_EQ(tell(company_since(&store_, document).outdated), "");
     EXPECT_EQ(form.payment_debit_iban, "DE89370400440532013000");
+}
+
+TEST_F(OutdatedParties, LeaveNoDirectDebitWithAFormerAccount)
+{
+    const auto before = chosen();
+    auto now = before;
+    now.buyer.bank_iban = "DE89370400440532013000";
+    auto form = form_;
+    update_account(form, before, now);
+    EXPECT_EQ(form.payment_debit_iban, now.buyer.bank_iban);
+    now.buyer.customer_number = "K2";
+    update_account(form_, before, now);
+    EXPECT_EQ(form_.payment_debit_iban, customer_.bank_iban) << "another customer is asked about first";
 }
 
 TEST_F(OutdatedParties, NameWhatOnlyTheStoredCustomerHas)

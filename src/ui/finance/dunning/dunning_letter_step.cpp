@@ -92,14 +92,16 @@ bool choose_address(Reminded& reminded, QWidget* parent)
 {
     const auto& customer = reminded.customer;
     const auto* address = sales::find(customer.outdated, sales::PartyValue::address);
-    const auto answer = address
-        ? notify_question("Andere Anschrift",
+    if (!address)
+        return true;
+    const auto answer = address->written.empty()
+        ? Answer::yes
+        : notify_question("Andere Anschrift",
             to_qt(fmt::format("Die Rechnung ging an: {}, {}\nGespeichert ist jetzt: {}, {}\n\n"
                               "Wohin geht die Mahnung?",
                 text_at(*reminded.invoice, "buyer.name"), address->written, customer.now->form.name,
                 address->stored)),
-            parent, {.yes = "Gespeicherte Anschrift", .no = "Wie die Rechnung"})
-        : Answer::no;
+            parent, {.yes = "Gespeicherte Anschrift", .no = "Wie die Rechnung"});
     if (answer == Answer::yes)
         take_customer(*reminded.invoice, *customer.now);
     return answer != Answer::cancel;
