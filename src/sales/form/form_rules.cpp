@@ -226,10 +226,15 @@ void update_buyer_reference(EditorForm& form, const BuyerForm& before, const Buy
         }
 }
 
+bool debits_own_account(const EditorForm& form, const BuyerForm& buyer)
+{
+    return payment_way(payment_means_code(form.payment_method)) == PaymentWay::direct_debit
+        && is_company_account(form.payment_debit_iban, buyer.bank_iban);
+}
+
 void update_debited_account(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer)
 {
-    if (payment_way(payment_means_code(form.payment_method)) == PaymentWay::direct_debit
-        && is_company_account(form.payment_debit_iban, before.bank_iban) && !trimmed(buyer.bank_iban).empty())
+    if (debits_own_account(form, before))
         form.payment_debit_iban = trimmed(buyer.bank_iban);
 }
 

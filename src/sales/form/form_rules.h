@@ -56,7 +56,8 @@ void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer);
 void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer);
 // The same buyer has other data now.
 void update_buyer_reference(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer);
-// Direct debits follow his account, unless another one was given for the document.
+// False where another account than the customer's was given for the document.
+bool debits_own_account(const EditorForm& form, const BuyerForm& buyer);
 void update_debited_account(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer);
 
 }

@@ -5,7 +5,7 @@
 #include "parties/countries.h"
 #include "parties/customers.h"
 #include "sales/document/snapshot_model.h"
-#include "sales/worth/payment_means.h"
+#include "sales/form/form_rules.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -21,34 +21,24 @@ void compare(OutdatedValues& found, PartyValue value, const std::string& written
         found.push_back({value, trimmed(written), trimmed(stored)});
 }
 
-// An addition that only the document has is its own.
-std::string address_of(const auto& party, const auto& stored)
+std::string address_of(const auto& party)
 {
-    const auto addition = trimmed(stored.address_addition).empty() ? "" : trimmed(party.address_addition);
-    auto address = collapse_blanks(fmt::format(
+    return collapse_blanks(fmt::format(
         "{}, {} {}", render_street_line(party.street, party.house_no), party.postcode, party.city));
-    return addition.empty() ? address : addition + ", " + address;
 }
 
-std::string country_of(const auto& party)
+std::string country_of(const BuyerForm& buyer)
 {
-    return parties::country_code_of(party.country_code).value_or("DE");
+    return "Land " + parties::country_code_of(buyer.country_code).value_or("DE");
 }
 
 // One that is not stored whole is no address to write to.
 void compare_address(OutdatedValues& found, const auto& written, const auto& stored)
 {
-    for (const auto* part : {&stored.street, &stored.postcode, &stored.city})
-        if (trimmed(*part).empty())
-            return;
-    auto before = address_of(written, stored), now = address_of(stored, stored);
-    if (country_of(written) != country_of(stored)) {
-        before += ", " + country_of(written);
-        now += ", " + country_of(stored);
-    } else if (parties::is_same_address({.address = before}, {.address = now})) {
-        return;
-    }
-    found.push_back({PartyValue::address, trimmed(written.city).empty() ? "" : before, now});
+    const auto before = address_of(written), now = address_of(stored);
+    const bool is_whole = !trimmed(stored.street).empty() && !trimmed(stored.city).empty();
+    if (is_whole && !parties::is_same_address({.address = before}, {.address = now}))
+        compare(found, PartyValue::address, trimmed(written.city).empty() ? "" : before, now);
 }
 
 }
@@ -67,14 +57,13 @@ CustomerSince customer_since(const database::SQLiteStore* store, const FormLoad&
     auto& found = since.outdated;
     compare(found, PartyValue::name, written.name, stored.name);
     compare_address(found, written, stored);
-    compare(found, PartyValue::vat_id, parties::complete_vat_id(written.vat_id),
-        parties::complete_vat_id(stored.vat_id));
+    compare(found, PartyValue::address, written.address_addition, stored.address_addition);
+    compare(found, PartyValue::address, country_of(written), country_of(stored));
+    compare(found, PartyValue::vat_id, written.vat_id, stored.vat_id);
     compare(found, PartyValue::routing_id, written.global_id, stored.global_id);
     compare(found, PartyValue::electronic_address, written.endpoint_id, stored.endpoint_id);
-    const auto& debited = document.form.payment_debit_iban; // for which another account may have been given
-    if (payment_way(payment_means_code(document.form.payment_method)) == PaymentWay::direct_debit
-        && is_company_account(debited, written.bank_iban))
-        compare(found, PartyValue::account, debited, stored.bank_iban);
+    if (debits_own_account(document.form, written))
+        compare(found, PartyValue::account, document.form.payment_debit_iban, stored.bank_iban);
     return since;
 }
 
@@ -88,8 +77,7 @@ CompanySince company_since(const database::SQLiteStore* store, const FormLoad& d
     auto& found = since.outdated;
     compare(found, PartyValue::name, written.name, stored.name);
     compare_address(found, written, stored);
-    compare(found, PartyValue::vat_id, parties::complete_vat_id(written.vat_id),
-        parties::complete_vat_id(stored.vat_id));
+    compare(found, PartyValue::vat_id, written.vat_id, stored.vat_id);
     compare(found, PartyValue::tax_no, written.tax_no, stored.tax_no);
     if (is_company_account(document.form.iban, written.iban))
         compare(found, PartyValue::account, written.iban, stored.iban);

@@ -1,6 +1,5 @@
 #include "sales/steps/issuing_facts.h"
 
-#include "finance/bank/negligible.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
@@ -116,9 +115,8 @@ public:
             add(credited_before(*named_));
         if (own_.variant != "CANCELLATION_INVOICE")
             look_at_deductions();
-        if (is_set_off && own_.variant == "CORRECTION_INVOICE")
-            add(corrected_since(*named_));
         if (is_set_off && own_.preceding_effect == PrecedingEffect::REPLACES) {
+            add(corrected_since(*named_));
             add(archived_without_payment(*named_));
             add(entered_beside_payments(*named_));
         }
@@ -141,7 +139,7 @@ private:
     {
         if (own_.due_date.empty())
             return "Das Datum „Fällig am“ fehlt. Ohne es wird die Rechnung nie überfällig und nicht "
-                   "angemahnt. Auch eine E-Rechnung braucht es oder eine Zahlungsbedingung.";
+                   "angemahnt. Auch eine E-Rechnung braucht es, oder eine Zahlungsbedingung.";
         const auto due = parse_date(own_.due_date);
         const auto issued = parse_date(own_.date);
         return due && issued && *due < *issued
@@ -334,43 +332,34 @@ private:
                 rows[named].number, rows[standing(*replaced_by)].number);
     }
 
-    // Money that somebody has entered: no invoice asked for it, and no version of this one deducts it.
-    std::vector<long long> entered_payments(Place named) const
-    {
-        std::vector<long long> entered;
-        for (const auto& payment : own_.deducted)
-            if (!find(issued_, payment)
-                && std::ranges::none_of(chains_.members(chain_of(named)),
-                    [&](Place place) { return std::ranges::count(rows_[place].deducted, payment) > 0; }))
-                entered.push_back(std::llround(payment.gross * 100));
-        return entered;
-    }
-
     // Many only archive what was paid, and link no payment.
     std::string archived_without_payment(Place named) const
     {
         const auto place = standing(named);
         const auto& row = rows_[place];
-        if (row.status != DocumentStatus::ARCHIVED || !nothing_to_pay(invoice_).empty())
-            return {};
-        auto db = database::open_connection(repository_.db_path(), database::Access::read);
-        auto open = read_invoice_worths(rows_, read_money_received(db, rows_)).invoices[place].open();
-        for (const auto cents : entered_payments(named))
-            open -= cents;
-        return finance::is_negligible(open)
+        const bool has_payment
+            = flag_at(invoice_, SettledBefore::PATH) || own_.deducted != row.deducted; // linked, or entered
+        return row.status != DocumentStatus::ARCHIVED || !stands(place) || has_payment
+                || !nothing_to_pay(invoice_).empty()
             ? std::string()
-            : fmt::format("Die Rechnung {} ist archiviert, obwohl ihr keine Zahlung über {} zugeordnet ist: "
-                          "Diese hier fordert das Geld noch einmal. Hat der Kunde schon bezahlt, tragen Sie "
-                          "es bitte im Dokumenteditor unter „Abschläge“ ein.",
-                row.number, money(open, row.currency));
+            : fmt::format("Die Rechnung {} ist archiviert, obwohl ihr keine Zahlung zugeordnet ist: Diese "
+                          "hier fordert das Geld noch einmal. Hat der Kunde schon bezahlt, tragen Sie es "
+                          "bitte im Dokumenteditor unter „Abschläge“ ein.",
+                row.number);
     }
 
     // What came for the corrected invoice is taken off by itself. Nobody has to enter it.
     std::string entered_beside_payments(Place named) const
     {
+        const auto is_known = [&](const DeductedPayment& payment) {
+            return find(issued_, payment)
+                || std::ranges::any_of(chains_.members(chain_of(named)),
+                    [&](Place place) { return std::ranges::count(rows_[place].deducted, payment) > 0; });
+        };
         std::vector<std::string> entered;
-        for (const auto cents : entered_payments(named))
-            entered.push_back(money(cents, own_.currency));
+        for (const auto& payment : own_.deducted)
+            if (!is_known(payment))
+                entered.push_back(money(std::llround(payment.gross * 100), own_.currency));
         if (entered.empty())
             return {};
         auto db = database::open_connection(repository_.db_path(), database::Access::read);

@@ -13,7 +13,4 @@ class SalesRepository;
 // German sentences: it may have changed since the draft was saved, and money would go to the former account.
 std::vector<std::string> facts_of_outdated_parties(const SalesRepository& repository, const Json& invoice);
 
-// The invoice as if they were chosen anew, taxed as before. Null when that changes nothing.
-Json with_present_parties(const SalesRepository& repository, const Json& invoice);
-
 }

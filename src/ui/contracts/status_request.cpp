@@ -8,8 +8,6 @@
 #include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
-#include "sales/rules/draft.h"
-#include "sales/steps/outdated_party_facts.h"
 #include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
@@ -47,17 +45,6 @@ bool issues_invoice(const Json& document, const std::string& to)
         && sales::is_issued(to);
 }
 
-// "No" takes over what is stored.
-Answer ask(const std::string& question, bool may_take_over, QWidget* window)
-{
-    constexpr auto TITLE = "Status ändern";
-    if (may_take_over)
-        return notify_question(TITLE, to_qt(question), window,
-            {.no = "Gespeichertes übernehmen", .cancel = "Nein", .enter = Answer::cancel});
-    return notify_confirm(TITLE, to_qt(question), window, {.loses_data = true}) ? Answer::yes
-                                                                                : Answer::cancel;
-}
-
 bool show_failure(AppContext& app, const std::exception& error, QWidget* window)
 {
     LOG.error("Statusänderung fehlgeschlagen: {}", error.what());
@@ -83,24 +70,17 @@ bool enter_confirmed_status(
     repository.check_approval(document, to);
     auto changed = document;
     std::string question;
-    Json renewed;
     run_with_progress(window, "Das Dokument wird geprüft …", [&] {
         sales::enter_status(repository, changed, to);
         auto facts = sales::facts_before_status(repository, document, to);
-        if (issues_invoice(document, to)) {
+        if (issues_invoice(document, to))
             if (auto fact = einvoice::einvoice_fact_before_issuing(repository, document); !fact.empty())
                 facts.push_back(std::move(fact));
-            renewed = sales::with_present_parties(repository, document);
-        }
         question = sales::question_before_status(repository, std::move(facts), document, to);
     });
-    const auto answer = question.empty() ? Answer::yes : ask(question, !renewed.is_null(), window);
-    if (answer == Answer::no && enter_confirmed_status(repository, renewed, to, window))
-        document = std::move(renewed);
-    else if (answer == Answer::yes)
-        document = std::move(changed);
-    else
+    if (!question.empty() && !notify_confirm("Status ändern", to_qt(question), window, {.loses_data = true}))
         return false;
+    document = std::move(changed);
     return true;
 }
 
@@ -119,17 +99,13 @@ bool request_status(AppContext& app, const sales::StatusChange& change, QWidget*
         return fail("Fehler", "Repository ist nicht verfügbar.", window);
     try {
         auto document = repository->load_document(change.doc_type, change.doc_id);
-        if (document) {
-            take_present_look(*document, app);
-            if (!enter_confirmed_status(*repository, *document, change.to, window))
-                return false;
-        }
+        auto issued = document.value_or(Json::object());
+        take_present_look(issued, app);
+        if (document && !enter_confirmed_status(*repository, *document, change.to, window))
+            return false;
         const auto complete = [&](Json& draft) {
-            if (!document || get_path(draft, "meta.snapshot_id") != get_path(*document, "meta.snapshot_id"))
-                return;
-            const auto status = sales::document_status(draft);
-            draft = *document;
-            sales::set_status(draft, status); // whether it may be issued is asked once more
+            if (get_path(draft, "meta.snapshot_id") == get_path(issued, "meta.snapshot_id"))
+                draft = issued;
         };
         run_with_progress(window, "Der Status wird gespeichert …",
             [&] { sales::change_status(*repository, change, complete); });

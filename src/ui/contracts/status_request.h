@@ -12,8 +12,7 @@ class AppContext;
 bool may_take_status(const sales::StatusChange& change, QWidget* window);
 
 // Gives a document the status that it is about to be stored with, and asks before what cannot be undone or
-// leaves a claim behind. He may have an invoice take its customer and his company as they are stored today:
-// it then says so. False when the user says no: the document is as it was. Throws SalesError when its
+// leaves a claim behind. False when the user says no: the document is as it was. Throws SalesError when its
 // lifecycle or its contents do not allow the step; then nothing is asked.
 bool enter_confirmed_status(
     const sales::SalesRepository& repository, Json& document, const std::string& to, QWidget* window);

@@ -219,7 +219,6 @@ std::optional<SnapshotSaveReceipt> store(
     auto& snapshot = build.snapshot;
     if (const auto& context = shown.form().workflow_link_context; !context.empty())
         set_path(snapshot, "meta.workflow_link_context", context);
-    const auto parties = std::pair(get(snapshot, "buyer"), get(snapshot, "seller"));
     if (!new_status.empty()) {
         take_present_look(snapshot, shown.app());
         if (!enter_confirmed_status(repository, snapshot, new_status, shown.window()))
@@ -229,9 +228,6 @@ std::optional<SnapshotSaveReceipt> store(
         shown, repository, snapshot, {shown.form().current_doc_type, target.based_on, !new_status.empty()});
     if (receipt)
         show_saved(shown, repository, *receipt);
-    // He has taken over what is stored.
-    if (receipt && parties != std::pair(get(snapshot, "buyer"), get(snapshot, "seller")))
-        shown.open_snapshot(snapshot);
     return receipt;
 }
 

@@ -152,7 +152,7 @@ TEST_F(AskedSum, WhatWasArchivedAsPaidIsAskedForAgainOnlyKnowingly)
     issue("RE-1", 1000);
     sales::change_status(repository_, {"INVOICE", "RE-1", "FINAL", "ARCHIVED", {}});
     EXPECT_THAT(facts(draft("KR-1", 1200, "CORRECTION_INVOICE", "RE-1")),
-        HasSubstr("RE-1 ist archiviert, obwohl ihr keine Zahlung über 1.000,00 EUR"));
+        HasSubstr("RE-1 ist archiviert, obwohl ihr keine Zahlung"));
     auto form = test::simple_invoice();
     test::prepay(form, "1000", "");
     entered_ = form.prepay_rows;

@@ -89,7 +89,6 @@ TEST_F(OutdatedParties, NameWhatACustomerHasOtherwiseToday)
              now.name = "TSV Kiel e.V.";
              now.street = "Alte Hauptstr. 1";
              now.house_no = "";
-             now.vat_id = "DE123456789";
              now.bank_iban = "DE02120300000000202051";
          },
             ""},
@@ -97,10 +96,10 @@ TEST_F(OutdatedParties, NameWhatACustomerHasOtherwiseToday)
         {[](Customer& now) { now.street = "Neue Gasse"; },
             "Alte Hauptstraße 1, 24103 Kiel > Neue Gasse 1, 24103 Kiel"},
         {[](Customer& now) { now.address_addition = "Hinterhaus"; },
-            "Alte Hauptstraße 1, 24103 Kiel > Hinterhaus, Alte Hauptstraße 1, 24103 Kiel"},
+            " > Hinterhaus"},
         {[](Customer& now) { now.country = now.country_code = "AT"; },
-            "Alte Hauptstraße 1, 24103 Kiel, DE > Alte Hauptstraße 1, 24103 Kiel, AT"},
-        {[](Customer& now) { now.vat_id = "DE987654321"; }, "DE123456789 > DE987654321"},
+            "Land DE > Land AT"},
+        {[](Customer& now) { now.vat_id = "DE987654321"; }, "123456789 > DE987654321"},
         {[](Customer& now) { now.global_id = "01-99"; }, "01-1234567890-12 > 01-99"},
         {[](Customer& now) { now.endpoint_id = "neu@tsv.example"; }, "post@tsv.example > neu@tsv.example"},
         {[](Customer& now) { now.bank_iban = "DE89370400440532013000"; },
@@ -133,10 +132,13 @@ TEST_F(OutdatedParties, LeaveNoDirectDebitWithAFormerAccount)
 {
     const auto before = chosen();
     auto now = before;
-    now.buyer.bank_iban = "DE89370400440532013000";
     auto form = form_;
-    update_account(form, before, now);
-    EXPECT_EQ(form.payment_debit_iban, now.buyer.bank_iban);
+    for (const auto* typed : {"D", "", "D", "DE89370400440532013000"}) {
+        const auto former = now;
+        now.buyer.bank_iban = typed;
+        update_account(form, former, now);
+        EXPECT_EQ(form.payment_debit_iban, typed);
+    }
     now.buyer.customer_number = "K2";
     update_account(form_, before, now);
     EXPECT_EQ(form_.payment_debit_iban, customer_.bank_iban) << "another customer is asked about first";

@@ -9,7 +9,6 @@
 #include "sales/document/snapshot_model.h"
 #include "sales/form/party_records.h"
 #include "sales/rules/numbering.h"
-#include "sales/steps/outdated_party_facts.h"
 #include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
@@ -179,10 +178,6 @@ TEST_F(ChangeStatusTest, NamesACustomerWhoHasMovedAndATaxationThatHasEnded)
         AllOf(HasSubstr(moved), HasSubstr("USt-IdNr.: DE123456789, auf der Rechnung steht: nichts"),
             HasSubstr("Kleinunternehmer, ohne MwSt, auf der Rechnung steht: mit MwSt"),
             HasSubstr("vor dem Wechsel"), Not(HasSubstr("• Name"))));
-    EXPECT_THAT(question(with_present_parties(repository_, invoice)),
-        AllOf(HasSubstr("vor dem Wechsel"), Not(HasSubstr("Anschrift"))))
-        << "when the work was done knows the user";
-
     save("RE-2", "FINAL");
     for (const auto* variant : {"CORRECTION_INVOICE", "CANCELLATION_INVOICE", "CREDIT_NOTE"})
         EXPECT_THAT(question(save(variant, "DRAFT", variant, "RE-2")), StartsWith("„Final“ lässt sich"))

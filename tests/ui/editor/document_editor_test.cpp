@@ -437,31 +437,6 @@ TEST_F(DocumentEditorTest, FinalIsWhatIsSavedWithIt)
     EXPECT_EQ(child<QComboBox>(editor_, "status")->currentData(), "DRAFT");
 }
 
-TEST_F(DocumentEditorTest, FinalMayTakeACustomerAsHeIsToday)
-{
-    const database::SQLiteStore store(repository_->db_path());
-    parties::Customers(store).upsert_customer(
-        {.name = "Müller & Söhne", .street = "Neue Gasse", .zip = "24105", .city = "Kiel"});
-    for (const bool is_saved : {true, false}) {
-        start_complete_invoice(is_saved ? "RE-1" : "RE-2");
-        QStringList answers{"message_no", "message_ok"};
-        if (is_saved) {
-            ASSERT_TRUE(editor_.save());
-            answers << "message_ok"; // its status has changed
-        }
-        answer(answers);
-        choose_status("FINAL");
-        EXPECT_TRUE(messages_[0].contains("Neue Gasse, 24105 Kiel, auf der Rechnung steht: Hafenstr."));
-        EXPECT_FALSE(messages_[1].contains("Neue Gasse")) << "asked about what it says now";
-        messages_.clear();
-        const auto& form = editor_.document().form();
-        EXPECT_EQ(form.status, "FINAL");
-        EXPECT_EQ(stored(form.current_doc_id, "buyer.street"), "Neue Gasse");
-        EXPECT_EQ(editor_.document().parties().buyer.street, "Neue Gasse");
-        EXPECT_TRUE(editor_.document().is_saved());
-    }
-}
-
 TEST_F(DocumentEditorTest, ADraftNeverTakesThePlaceOfAnAcceptedOffer)
 {
     const auto start_offer = [&] {

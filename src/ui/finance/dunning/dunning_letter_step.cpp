@@ -7,9 +7,9 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/outdated_parties.h"
 #include "ui/contracts/app_context.h"
 #include "ui/finance/dunning/dunning_pdf.h"
-#include "ui/finance/dunning/reminded_parties.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -48,7 +48,7 @@ Reminded read_reminded(const database::SQLiteStore& store, const sales::SalesRep
         read.credits = items.credits_beside(*read.item);
         if (read.invoice) {
             read.customer = sales::customer_since(&store, sales::load_form(*read.invoice));
-            take_present_company(*read.invoice, store);
+            finance::take_present_account(*read.invoice, store);
         }
     }
     return read;
@@ -91,7 +91,7 @@ bool is_wanted_all_the_same(const Reminded& reminded, QWidget* parent)
 bool choose_address(Reminded& reminded, QWidget* parent)
 {
     const auto& customer = reminded.customer;
-    const auto* address = sales::find(customer.outdated, sales::PartyValue::address);
+    const auto* address = find(customer.outdated, sales::PartyValue::address);
     if (!address)
         return true;
     const auto answer = address->written.empty()
@@ -102,8 +102,11 @@ bool choose_address(Reminded& reminded, QWidget* parent)
                 text_at(*reminded.invoice, "buyer.name"), address->written, customer.now->form.name,
                 address->stored)),
             parent, {.yes = "Gespeicherte Anschrift", .no = "Wie die Rechnung"});
-    if (answer == Answer::yes)
-        take_customer(*reminded.invoice, *customer.now);
+    if (answer == Answer::yes) {
+        sales::PartyForms parties;
+        fill_customer(parties, *customer.now);
+        (*reminded.invoice)["buyer"] = export_masterdata(parties)["buyer"];
+    }
     return answer != Answer::cancel;
 }
 
