@@ -78,18 +78,21 @@ struct GateReader {
     std::string acceptance;
     std::string validation;
     size_t validations = 0;
+    bool was_released = false;
 
     void add(const Json& event)
     {
         const auto type = text_at(event, "event_type");
         if (std::ranges::find(ACCEPTANCE_EVENTS, type) != ACCEPTANCE_EVENTS.end()) {
+            const auto state = acceptance_state(type);
+            was_released |= state == ACCEPTED_FOR_FINANCE;
             if (acceptance.empty())
-                acceptance = acceptance_state(type);
+                acceptance = state;
         } else if (validation.empty() && validations++ < VALIDATIONS_READ) {
             validation = validation_result(parsed_meta(event));
         }
     }
-    FinanceGate gate() const { return {text_or(acceptance, PENDING_ACCEPTANCE), validation}; }
+    FinanceGate gate() const { return {text_or(acceptance, PENDING_ACCEPTANCE), validation, was_released}; }
 };
 
 // Rows of a shared database name these files: nothing outside the artifacts is touched.

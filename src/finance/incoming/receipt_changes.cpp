@@ -316,8 +316,10 @@ std::string delete_receipt(const database::SQLiteStore& store, const std::string
     const auto document = IncomingDocuments(store).get_incoming_document(document_id);
     if (!document)
         return {};
+    const auto payments
+        = BankLinks(store).count_bank_tx_links_for_target(TARGET_TYPE_INCOMING_DOC, document_id);
     if (auto refusal
-        = einvoice::refusal_to_delete(*document, einvoice::read_finance_gate(store, document_id));
+        = einvoice::refusal_to_delete(*document, einvoice::read_finance_gate(store, document_id), payments);
         !refusal.empty())
         return refusal;
     IncomingDocuments(store).delete_incoming_document(document_id);

@@ -164,7 +164,7 @@ void ReceiptCommands::reject(const Receipts& receipts)
 
 bool ReceiptCommands::remove(const Receipt& receipt)
 {
-    if (const auto refusal = einvoice::refusal_to_delete(receipt.document, receipt.gate); !refusal.empty()) {
+    if (const auto refusal = receipt.refusal_to_delete(); !refusal.empty()) {
         notify_warning("Löschen nicht möglich", to_qt(refusal), parent_);
         return false;
     }
