@@ -238,6 +238,22 @@ TEST_F(ContactImportTest, FindsNameContactAndHouseNumberWhereverTheyStand)
     EXPECT_EQ(customer.phone, "+49 (mobil)") << "mends what a former import has left";
 }
 
+TEST_F(ContactImportTest, SendsLettersToTheContactsOwnAddress)
+{
+    const char* lists[] = {
+        "Kundennummer;Name;Straße;Nr.;PLZ;Ort;Lieferstraße;Nr.;PLZ;Ort\nK1;Holz;Weg;5;01067;Ulm;Tor;1;2;Rom",
+        "Kundennummer;Name;Lieferstraße;Nr.;PLZ;Ort;Straße;Nr.;Plz;Ort\nK1;Holz;Tor;1;2;Rom;Weg;5;01067;Ulm",
+        ";Kundennummer;Name;PLZ;Ort;Straße;Nr.;Liefer-Str.;PLZ ;ORT\n;K1;Holz;01067;Ulm;Weg;5;Tor;2;Rom",
+        "Kundennummer;Name;Straße;Nr.;Lieferhinweis;PLZ;Ort\nK1;Holz;Weg;5;klingeln;01067;Ulm",
+    };
+    for (const auto* list : lists) {
+        const auto preview = service_.build_preview({.file_path = file(list)});
+        const auto& read = std::get<Customer>(preview.rows.at(0).payload);
+        EXPECT_EQ(join({read.street, read.house_no, read.postcode, read.city}, "|"), "Weg|5|01067|Ulm")
+            << list;
+    }
+}
+
 TEST_F(ContactImportTest, KeepsWhatTheFileHasNoColumnFor)
 {
     Customer customer{.customer_number = "K1",
