@@ -297,6 +297,42 @@ TEST(BankCsv, KnowsDkbByItsColumns)
     EXPECT_EQ(statement.entries[1].dkb_fields["iban_raw"], "0000");
 }
 
+TEST(Statements, SayWhatAFileIsNot)
+{
+    using enum StatementFormat;
+    constexpr const char* MT940 = ":20:A\n:25:1\n:28C:1\n:60F:C260130EUR0,\n:61:260131C119,NTRF\n";
+    constexpr const char* CAMT
+        = "<Document><BkToCstmrStmt><Stmt><Ntry><Amt>1</Amt></Ntry></Stmt></BkToCstmrStmt></Document>";
+    constexpr const char* CSV = "Buchungstag;Name;Betrag\n31.01.2026;Holz;5,00\n";
+    const struct {
+        StatementFormat chosen;
+        const char *text, *problem;
+    } cases[] = {
+        {camt053, MT940, "Die Datei ist keine CAMT.053-Datei, sondern eine MT940-Datei."},
+        {camt053, CSV, "Die Datei ist keine CAMT.053-Datei, sondern eine CSV-Datei."},
+        {camt053, "<Invoice><ID>1</ID></Invoice>", "Die Datei ist keine CAMT.053-Datei."},
+        {camt053, "%PDF-1.7", "Die Datei ist keine CAMT.053-Datei."},
+        {mt940, CAMT, "Die Datei ist keine MT940-Datei, sondern eine CAMT.053-Datei."},
+        {mt940, CSV, "Die Datei ist keine MT940-Datei, sondern eine CSV-Datei."},
+        {mt940, "Guten Tag", "Die Datei ist keine MT940-Datei."},
+        {csv, CAMT, "Die Datei ist keine CSV-Datei, sondern eine CAMT.053-Datei."},
+        {csv, MT940, "Die Datei ist keine CSV-Datei, sondern eine MT940-Datei."},
+        {csv, "<Invoice/>", "Die Datei ist keine CSV-Datei."},
+        {mt940, ":20:A\n:25:1\n:28C:1\n:60F:C260130EUR0,\n:62F:C260130EUR0,\n", ""}, // nothing was booked
+        {camt053, "<Document><BkToCstmrStmt><Stmt/></BkToCstmrStmt></Document>", ""},
+    };
+    for (const auto& [chosen, text, problem] : cases) {
+        std::string told;
+        try {
+            told = read_statement(chosen, text).refusal;
+        } catch (const StatementError& error) {
+            told = error.what();
+        }
+        EXPECT_EQ(told, problem) << text;
+    }
+    EXPECT_THROW(read_statement(camt053, "<Document><BkToCstmrStmt><Stmt>"), StatementError);
+}
+
 TEST(Statements, AreRecognisedByNameOrText)
 {
     using enum StatementFormat;
