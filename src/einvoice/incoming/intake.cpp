@@ -3,6 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/pdf_steps.h"
 #include "einvoice/incoming/reader.h"
+#include "einvoice/incoming/sent_before.h"
 #include "einvoice/incoming/stored_checks.h"
 #include "foundation/files/work_folder.h"
 #include "foundation/hash.h"
@@ -80,10 +81,22 @@ public:
         }
         return {.id = id_,
             .status = has_invoice_ ? "" : NO_INVOICE,
-            .message = has_invoice_ ? unread_ : NO_ATTACHMENT};
+            .message = has_invoice_ ? unread_ : NO_ATTACHMENT,
+            .sent_before = sent_before()};
     }
 
 private:
+    // The document is stored already, whatever becomes of this.
+    std::string sent_before() const
+    {
+        try {
+            return find_sent_before(store_, id_);
+        } catch (const std::exception& error) {
+            LOG.warning("Earlier invoices not compared: {}", error.what());
+            return {};
+        }
+    }
+
     void take_xml()
     {
         source_type_ = XML_SOURCE;

@@ -13,9 +13,11 @@ namespace orvedo::finance {
 
 namespace {
 
-bool is_scan(const Json& document)
+// Any PDF is looked for as an e-invoice, which it may hold.
+std::string type_of(const Json& document)
 {
-    return text_at(document, "type") == "PDF";
+    const auto type = text_at(document, "type");
+    return type == "PDF" ? "ZUGFERD_PDF" : type;
 }
 
 }
@@ -29,18 +31,21 @@ EInvoiceDuplicates::EInvoiceDuplicates(const database::SQLiteStore& store)
              " lower(coalesce(nullif(trim(d.source_sha256), ''), nullif(trim(d.doc_fingerprint), ''),"
              " a.sha256)) AS content FROM incoming_documents d LEFT JOIN artifacts a ON a.snapshot_id = d.id"
              " AND a.kind = CASE upper(trim(d.source_type)) WHEN 'EINV_XML' THEN 'XR_XML'"
-             " ELSE 'INCOMING_PDF_RAW' END"
-             " WHERE upper(trim(d.source_type)) IN ('EINV_XML', 'ZUGFERD_PDF', 'PDF')"
+             " WHEN 'IMAGE' THEN 'INCOMING_IMAGE_RAW' ELSE 'INCOMING_PDF_RAW' END"
+             " WHERE upper(trim(d.source_type)) IN ('EINV_XML', 'ZUGFERD_PDF', 'PDF', 'IMAGE')"
              " ORDER BY d.created_at DESC, d.rowid DESC"))
         if (const auto content = trimmed_at(document, "content"); !content.empty())
-            known_.emplace(
-                std::pair(is_scan(document) ? "ZUGFERD_PDF" : text_at(document, "type"), content), document);
+            known_.emplace(std::pair(type_of(document), content), document);
 }
 
 EInvoiceDuplicates::File EInvoiceDuplicates::examine(const std::filesystem::path& path)
 {
     const auto extension = to_lower(from_path(path.extension()));
-    const char* type = extension == ".xml" ? "EINV_XML" : extension == ".pdf" ? "ZUGFERD_PDF" : "";
+    const bool is_image = extension == ".png" || extension == ".jpg" || extension == ".jpeg";
+    const char* type = extension == ".xml" ? "EINV_XML"
+        : extension == ".pdf"              ? "ZUGFERD_PDF"
+        : is_image                         ? "IMAGE"
+                                           : "";
     return {type, *type ? sha256_file(path).value_or("") : ""};
 }
 
@@ -60,9 +65,10 @@ std::string EInvoiceDuplicates::question(
     const std::filesystem::path& path, const File& file, const Json& known)
 {
     const auto shown = [&](const char* key) { return text_or(trimmed_at(known, key), "—"); };
-    const char* what = file.source_type == "EINV_XML" ? "XRechnung XML importiert"
-        : is_scan(known)                              ? "Beleg hinzugefügt"
-                                                      : "ZUGFeRD-PDF importiert";
+    const auto type = text_or(text_at(known, "type"), file.source_type);
+    const char* what = type == "EINV_XML" ? "XRechnung XML importiert"
+        : type == "ZUGFERD_PDF"           ? "ZUGFeRD-PDF importiert"
+                                          : "Beleg hinzugefügt";
     return fmt::format("Diese Datei wurde bereits als {}.\n\nDatei: {}\nVorhandener Eintrag: {}\n"
                        "Beleg-Nr.: {}\nLieferant: {}\nImportdatum: {}\n\nNein = Abbrechen\n"
                        "Ja = Trotzdem importieren",

@@ -260,6 +260,9 @@ void ReceivedInvoicePage::take_in_file(const fs::path& file)
                     "Kein eingebettetes ZUGFeRD/XML gefunden oder Extraktion fehlgeschlagen.\n\n"
                         + to_qt(taken.message),
                     this);
+            if (!taken.sent_before.empty())
+                notify_warning(
+                    "Schon vorhanden", to_qt(einvoice::SENT_BEFORE + ("\n" + taken.sent_before)), this);
         });
 }
 

@@ -1,5 +1,6 @@
 #include "ui/finance/incoming/einvoice_import.h"
 
+#include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/intake.h"
 #include "finance/incoming/duplicates.h"
 #include "foundation/safe_path.h"
@@ -32,6 +33,7 @@ struct Outcome {
     int pdf = 0;
     int failed = 0; // skipped ones too
     std::vector<std::pair<std::string, int>> reasons; // in the order of their first occurrence
+    std::vector<std::string> sent_before;
 
     void fail(const std::string& reason)
     {
@@ -61,6 +63,8 @@ struct Outcome {
             text += "\n\nFehler (Top):";
         for (size_t i = 0; i < std::min(NAMED, ranked.size()); ++i)
             text += fmt::format("\n- {}: {}", ranked[i].first, ranked[i].second);
+        if (!sent_before.empty())
+            text += fmt::format("\n\n{}\n- {}", einvoice::SENT_BEFORE, join(sent_before, "\n- "));
         return text;
     }
 };
@@ -117,7 +121,7 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
                 from_path(path.filename()), place.of, number, outcome.xml + outcome.pdf, outcome.failed),
             double(number) / double(place.of));
         ++number;
-        if (content.source_type.empty()) {
+        if (!einvoice::IncomingDocuments::is_erechnung_incoming_source_type(content.source_type)) {
             outcome.fail("Weder XML noch PDF");
             continue;
         }
@@ -127,6 +131,8 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
             continue;
         }
         last_id = received.id;
+        if (!received.sent_before.empty())
+            outcome.sent_before.push_back(received.sent_before);
         if (!received.status.empty()) {
             outcome.fail(received.message); // stored all the same, with that verdict
             continue;
@@ -140,6 +146,15 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
     return last_id;
 }
 
+}
+
+bool confirm_duplicate(AppContext& app, const QString& path, QWidget* parent)
+{
+    const auto store = app.repositories().repo();
+    auto files = examine(parent, {path});
+    if (Outcome outcome; store)
+        leave_out_duplicates(*store, files, outcome, parent);
+    return !files.empty();
 }
 
 void import_einvoices(AppContext& app, QWidget* parent)

@@ -1,9 +1,7 @@
 #include "ui/finance/incoming/receipt_commands.h"
 
 #include "einvoice/incoming/active_content.h"
-#include "einvoice/incoming/intake.h"
-#include "einvoice/incoming/reader.h"
-#include "einvoice/incoming/vendor_data.h"
+#include "einvoice/incoming/sent_before.h"
 #include "finance/bank/bank_links.h"
 #include "finance/incoming/receipt_changes.h"
 #include "foundation/json_access.h"
@@ -66,18 +64,9 @@ Answer ask_how_to_add(const QString& path, bool has_payment, QWidget* parent)
 
 parties::Vendor vendor_prefill(const database::SQLiteStore& store, const Json& document)
 {
-    const auto id = text_at(document, "id");
-    parties::Vendor vendor;
-    try {
-        if (const auto xml = einvoice::received_xml(id, text_at(document, "source_type")); !xml.empty())
-            vendor = einvoice::vendor_of(einvoice::read_invoice_file(xml));
-    } catch (const std::exception& error) {
-        LOG.info("No vendor data in the invoice: {}", error.what());
-    }
-    vendor.name = text_or(vendor.name, trimmed_at(document, "vendor_name_raw"));
-    vendor.vendor_number = trimmed_at(document, "vendor_number");
+    auto vendor = einvoice::sender_of(document);
     if (vendor.vendor_number.empty())
-        vendor.vendor_number = parties::free_vendor_number(parties::Vendors(store), id);
+        vendor.vendor_number = parties::free_vendor_number(parties::Vendors(store), text_at(document, "id"));
     return vendor;
 }
 
@@ -374,7 +363,7 @@ std::string ReceiptCommands::add_receipt(const Json& payment, QWidget* parent)
     const auto choice = ask_how_to_add(path, !payment.is_null(), parent);
     if (choice == Answer::yes)
         import_einvoices(app_, {path}, parent);
-    if (choice != Answer::no)
+    if (choice != Answer::no || !confirm_duplicate(app_, path, parent))
         return {};
     std::string id;
     if (!write(
