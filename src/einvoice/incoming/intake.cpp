@@ -5,6 +5,7 @@
 #include "einvoice/incoming/reader.h"
 #include "einvoice/incoming/sent_before.h"
 #include "einvoice/incoming/stored_checks.h"
+#include "einvoice/incoming/view_log.h"
 #include "foundation/files/work_folder.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -100,16 +101,23 @@ private:
     void take_xml()
     {
         source_type_ = XML_SOURCE;
+        const Json facts{{"xml_file", name_}, {"diag", describe_visualisation()}};
+        log_view_event("extract_start", facts);
         try {
             const auto document = parse_foreign_xml_file(file_);
             read(document);
+            log_view_event("extract_ok", facts);
         } catch (const ForeignXmlError& error) {
+            auto failure = facts;
+            failure.update(describe_error(error));
+            log_view_event("extract_error", failure);
             // A damaged invoice is kept: the check says where, and its sender must be told.
             if (error.reason != ForeignXmlError::Reason::damaged)
                 throw Refused{"xml_refused", error.what()};
         }
         digest_ = fingerprint_ = sha256_file(file_).value_or("");
         keep(sales::KIND_XR_XML, file_);
+        log_view_event("import_ok", {{"xml_file", name_}});
     }
 
     void take_pdf(const fs::path& work)

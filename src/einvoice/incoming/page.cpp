@@ -1,6 +1,7 @@
 #include "einvoice/incoming/page.h"
 
 #include "einvoice/bundles/visualisation.h"
+#include "einvoice/incoming/view_log.h"
 #include "einvoice/zugferd/saxon.h"
 #include "foundation/event_log.h"
 #include "foundation/file_uri.h"
@@ -15,14 +16,12 @@
 #include "foundation/program/java.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/time.h"
 #include "platform/file.h"
 #include "platform/identity.h"
 #include "platform/process.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <fstream>
 
 namespace orvedo::einvoice {
 
@@ -36,7 +35,6 @@ constexpr const char* DRAWING_SHEET = "resources/visualisation/page.xsl";
 constexpr const char* FOP_FOLDERS[] = {"app/resources/fop", "resources/fop", "_internal/app/resources/fop"};
 constexpr const char* FOP_MAIN = "org.apache.fop.cli.Main";
 constexpr const char* FOP_COMMAND = "ORVEDO_FOP_CMD"; // in place of the program's own
-constexpr const char* LOG_FILE = "xml_visualization.log";
 constexpr std::chrono::seconds TRANSFORM_LIMIT{180};
 
 // The message is German, for the user.
@@ -61,7 +59,7 @@ fs::path find_official(StyleSheet which)
 {
     const auto sheet = find_style_sheet(get_active_autogen_dir(Ensure::no), which);
     if (!sheet)
-        throw PageError("Visualisierung nicht initialisiert. Bitte Autogen (inkl. Visualization) ausführen.");
+        throw PageError(NO_STYLE_SHEETS);
     return *sheet;
 }
 
@@ -78,6 +76,15 @@ fs::path find_official(StyleSheet which)
     throw PageError(java.empty() ? "Die amtliche Darstellung ist an dieser Rechnung gescheitert." : java);
 }
 
+// Own FOP scripts and style sheets find the rules by these.
+std::map<std::string, std::string> bundle_environment()
+{
+    const auto artefacts = from_path(get_active_autogen_dir(Ensure::no));
+    const auto bundle = from_path(get_active_bundle_dir());
+    return {{"XR_AUTOGEN_CURRENT", artefacts}, {"ORVEDO_XR_AUTOGEN_CURRENT", artefacts},
+        {"XR_BUNDLE_CURRENT", bundle}, {"ORVEDO_XR_BUNDLE_CURRENT", bundle}};
+}
+
 void transform(const PageRequest& request, const fs::path& output)
 {
     const auto view = request.format == PageFormat::pdf ? StyleSheet::pdf : StyleSheet::html;
@@ -86,6 +93,7 @@ void transform(const PageRequest& request, const fs::path& output)
         .output = output,
         .parameters = {{"common-form", to_file_uri(find_official(common_form_of(request.xml)))},
             {"view", to_file_uri(find_official(view))}, {"lang", request.language}},
+        .environment = bundle_environment(),
         .time_limit = std::min(TRANSFORM_LIMIT, request.time_limit),
         .cancelled = request.cancelled});
     if (!run.succeeded() || !is_file(output))
@@ -150,6 +158,7 @@ void print(const PageRequest& request, const fs::path& folder, const fs::path& f
     const auto fonts = folder / "fonts.xml";
     write_fonts(fonts);
     auto job = find_fop();
+    job.environment.merge(bundle_environment());
     // With "complex scripts" two letters that touch become one sign, which nobody can search for or copy.
     for (const auto& argument : {std::string("-q"), std::string("-nocs"), std::string("-c"), from_path(fonts),
              std::string("-fo"), from_path(formatted), std::string("-pdf"), from_path(pdf)})
@@ -164,26 +173,57 @@ void print(const PageRequest& request, const fs::path& folder, const fs::path& f
         report_failure(run, "FOP");
 }
 
-// For support: file names and causes, never what an invoice holds.
-void record_failure(const PageRequest& request, const std::string& cause)
+// "preview_start", "pdf_save_ok" and the like.
+void log_step(const PageRequest& request, const char* step, const Json& outcome = Json::object())
 {
-    std::ofstream log(get_safe_log_path(LOG_FILE), std::ios::app);
-    log << Json{{"ts", utc_now_iso()}, {"schema_version", "1.0"},
-        {"event", request.format == PageFormat::pdf ? "pdf_save_error" : "preview_error"},
-        {"xml_file", from_path(request.xml.filename())}, {"error", cause}}
-               .dump()
-        << "\n";
+    const bool is_pdf = request.format == PageFormat::pdf;
+    Json fields{{"xml_file", from_path(request.xml.filename())}};
+    if (is_pdf)
+        fields["out_pdf"] = from_path(request.target.filename());
+    fields.update(outcome);
+    auto diagnosis = describe_visualisation();
+    if (is_pdf && std::string_view(step) == "ok")
+        fields["bundle_id"] = std::move(diagnosis["bundle_id"]);
+    else
+        fields["diag"] = std::move(diagnosis);
+    log_view_event(std::string(is_pdf ? "pdf_save_" : "preview_") + step, fields);
 }
 
+}
+
+bool can_draw_pages()
+{
+    const auto probe = probe_java();
+    if (probe.ok)
+        return true;
+    const bool has_fop = std::ranges::any_of(
+        FOP_FOLDERS, [](const char* name) { return fs::is_directory(get_resource_path(name)); });
+    const auto* fop = has_fop ? "embedded_classpath" : "unknown";
+    const Json java{{"java_ok", false}, {"error_hint", probe.error_hint}};
+    try {
+        log_run_metadata({.event = "incoming_visualization_pdf.blocked_java_missing",
+            .command = {"java", "-version"},
+            .versions = {{"pipeline", "option_a_visualization_to_pdf"}, {"fop_mode", fop},
+                {"java_version_hint", probe.version_hint}},
+            .exit_code = -1,
+            .extra = java});
+    } catch (const std::exception& error) {
+        LOG.warning("Event not recorded: {}", error.what());
+    }
+    auto fields = java;
+    fields["fop_mode"] = fop;
+    log_view_event("pdf_save_blocked_java_missing", fields);
+    return false;
 }
 
 DrawnPage draw_page(const PageRequest& request)
 {
-    const auto fail = [&](const std::string& message) {
-        record_failure(request, message);
+    const auto fail = [&](const std::exception& error, const std::string& message) {
+        log_step(request, "error", describe_error(error));
         return DrawnPage{.message = message};
     };
     try {
+        log_step(request, "start");
         const WorkFolder work(platform::absolute_path(request.target).parent_path()
             / to_path(".page_" + to_hex(random_bytes(4))));
         auto page = work.path() / (request.format == PageFormat::pdf ? "page.fo" : "page.html");
@@ -194,16 +234,18 @@ DrawnPage draw_page(const PageRequest& request)
             page = pdf;
         }
         platform::replace_file(page, request.target);
+        log_step(request, "ok");
         return {.ok = true};
-    } catch (const NoActiveBundle&) {
-        return fail("Es ist kein XRechnung-Bundle aktiv. Ohne Bundle gibt es keine Ansicht der Rechnung.");
+    } catch (const NoActiveBundle& error) {
+        return fail(
+            error, "Es ist kein XRechnung-Bundle aktiv. Ohne Bundle gibt es keine Ansicht der Rechnung.");
     } catch (const PageError& error) {
-        return fail(error.what());
+        return fail(error, error.what());
     } catch (const ForeignXmlError& error) {
-        return fail(error.what());
+        return fail(error, error.what());
     } catch (const std::exception& error) {
         LOG.error("Page not drawn: {}", error.what());
-        return fail("Die Ansicht der Rechnung konnte nicht erstellt werden.");
+        return fail(error, "Die Ansicht der Rechnung konnte nicht erstellt werden.");
     }
 }
 

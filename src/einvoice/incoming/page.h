@@ -18,10 +18,16 @@ struct PageRequest {
     std::function<bool()> cancelled;
 };
 
+inline constexpr const char* NO_STYLE_SHEETS
+    = "Visualisierung nicht initialisiert. Bitte Autogen (inkl. Visualization) ausführen.";
+
 struct DrawnPage {
     bool ok = false;
     std::string message; // German: why there is no page, and what to do
 };
+
+// Whether Java is there, which draws them. A missing one is noted for support. Takes up to three seconds.
+bool can_draw_pages();
 
 // The page that the active bundle's official style sheets make of an invoice, for people to read. Takes
 // seconds: run it on a worker. Never throws.

@@ -2,11 +2,13 @@
 
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/intake.h"
-#include "foundation/files/file_copy.h"
+#include "einvoice/incoming/page.h"
+#include "einvoice/incoming/view_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "pdf/export/pdf_output.h"
 #include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_preview.h"
@@ -16,6 +18,7 @@
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/entry_menu.h"
@@ -39,6 +42,12 @@ const Logger LOG("received_invoices");
 
 constexpr int WIDE = 1280;
 constexpr const char* WAIT_FOR_CHECK = "⏳ Validierung läuft... (ca. 15-20s)";
+constexpr const char* JAVA_NEEDED
+    = "Für VIS→PDF (FOP) wird Java benötigt. Bitte Java installieren und Orvedo neu starten.\n\n"
+      "IT-Admin: java muss im PATH verfügbar sein.\n\n"
+      "Orvedo lädt keine Installationsdateien herunter.\n"
+      "Installation erfolgt lokal außerhalb des Tools.\n\n"
+      "Ohne Java ist diese Funktion nicht verfügbar. Details siehe Hilfe → E-Rechnung → Voraussetzungen.";
 
 // A card whose content touches its frame.
 Card* make_full_card(const QString& title, QWidget* content)
@@ -234,8 +243,13 @@ void ReceivedInvoicePage::choose_file()
     const auto path = QFileDialog::getOpenFileName(this,
         is_xml ? "XRechnung XML auswählen" : "Eingehende Hybrid-PDF auswählen", {},
         is_xml ? "XML (*.xml *.XML);;Alle Dateien (*)" : "PDF-Dateien (*.pdf *.PDF);;Alle Dateien (*)");
-    if (!path.isEmpty())
-        take_in_file(path_from_qt(path));
+    if (path.isEmpty())
+        return;
+    const auto file = path_from_qt(path);
+    if (is_xml)
+        einvoice::log_view_event("import_selected",
+            {{"xml_file", from_path(file.filename())}, {"diag", einvoice::describe_visualisation()}});
+    take_in_file(file);
 }
 
 void ReceivedInvoicePage::take_in_file(const fs::path& file)
@@ -320,6 +334,8 @@ void ReceivedInvoicePage::checked(const std::string& id, const std::string& prob
         problem_ = problem;
     app_.received_document_changed(id);
     show_verdict();
+    if (kind_ == ReceivedKind::xrechnung && problem.empty() && id == document_.id)
+        preview_->has(PreviewKind::page) ? export_page() : preview_->draw_page([this] { export_page(); });
     if (kind_ == ReceivedKind::zugferd)
         app_.notify(problem.empty() ? "Incoming-PDF Validierung abgeschlossen"
                                     : "Incoming-PDF Validierung mit Hinweis abgeschlossen",
@@ -336,21 +352,60 @@ void ReceivedInvoicePage::decide(void (*decision)(AppContext&, QWidget*, Receive
 
 void ReceivedInvoicePage::save_page()
 {
-    const auto name
-        = "incoming_" + safe_segment(text_at(document_.record, "invoice_number"), "Rechnung") + ".pdf";
     const auto page = preview_->page();
+    if (page.empty())
+        return draw_page_to_save();
+    const auto id = document_.id;
     const auto target = ask_save_file(this,
-        {"Als PDF speichern...", app_.resolve_default_export_dir() + "/" + to_qt(name),
+        {"Als PDF speichern...",
+            app_.resolve_default_export_dir() + "/" + to_qt(proposed_page_name(document_)),
             "PDF (*.pdf);;Alle Dateien (*)", ".pdf"});
-    if (target.isEmpty())
+    const auto store = app_.repositories().repo();
+    if (target.isEmpty() || !store)
         return;
     try {
-        copy_file_atomic(page, path_from_qt(target));
+        save_received_page(*store, id, page, path_from_qt(target));
         set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
         notify_info("PDF erstellt", "PDF erfolgreich erstellt:\n" + target, this);
     } catch (const std::exception& error) {
         notify_error("PDF-Fehler", "PDF konnte nicht gespeichert werden:\n" + reason_of(error), this);
     }
+}
+
+void ReceivedInvoicePage::draw_page_to_save()
+{
+    if (document_.xml.empty())
+        return set_status("Status: ❌ XML-Datei nicht gefunden");
+    bool can_draw = false;
+    run_with_progress(this, "Java wird gesucht …", [&] { can_draw = einvoice::can_draw_pages(); });
+    if (!can_draw) {
+        set_status("Status: ❌ Java Runtime fehlt (VIS→PDF blockiert)");
+        return notify_error("Java Runtime erforderlich", JAVA_NEEDED, this);
+    }
+    preview_->draw_page([this] {
+        if (preview_->page().empty())
+            notify_error("PDF-Fehler", "PDF konnte nicht erstellt werden:\n" + preview_->problem(), this);
+        else
+            save_page();
+    });
+}
+
+// Whoever has checked an invoice finds its page among his exports.
+void ReceivedInvoicePage::export_page()
+{
+    const auto store = app_.repositories().repo();
+    if (!store || preview_->page().empty())
+        return;
+    checks_.submit(
+        [store, document = document_, page = preview_->page()] {
+            const auto folder = pdf::PdfOutputService().get_default_output_dir(pdf::PdfOutputKind::INCOMING);
+            const auto target = folder / to_path(proposed_page_name(document));
+            save_received_page(*store, document.id, page, target);
+            return target;
+        },
+        [this](const fs::path& target) {
+            set_status("Status: ✅ PDF gespeichert (" + to_qt(target.filename()) + ")");
+        });
 }
 
 // What is known already is shown, not checked again.
@@ -370,8 +425,10 @@ void ReceivedInvoicePage::show_view_menu()
     QMenu menu(this);
     menu.addAction("XRechnung-Visualisierung", this,
         guarded("received.view", [this] { preview_->choose(PreviewKind::text); }));
-    menu.addAction(
-        "PDF-Vorschau", this, guarded("received.view", [this] { preview_->choose(PreviewKind::page); }));
+    for (const auto& [text, kind] : {std::pair("PDF-Vorschau", PreviewKind::page),
+             std::pair("Visualisierung-Vorschau", PreviewKind::text)})
+        menu.addAction(text, this, guarded("received.view", [this, kind = kind] { preview_->choose(kind); }))
+            ->setEnabled(preview_->has(kind));
     menu.exec(below(*view_));
 }
 
@@ -397,7 +454,7 @@ void ReceivedInvoicePage::show_open_menu()
             {"Summary öffnen", is_file(report), [&] { open_report({}); }}, validator}
         : std::vector<Entry>{{"Prüfbericht öffnen", is_file(report), [&] { open_report({}); }},
             {"Roh-XML öffnen", !document_.xml.empty(), open_xml}, validator,
-            {"Als PDF speichern...", !preview_->page().empty(), [this] { save_page(); }}, archive};
+            {"Als PDF speichern...", !document_.id.empty(), [this] { save_page(); }}, archive};
     QMenu menu(this);
     for (const auto& entry : entries)
         menu.addAction(QString::fromUtf8(entry.text), this, guarded("received.open", entry.open))

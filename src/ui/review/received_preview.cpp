@@ -3,6 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/page.h"
 #include "einvoice/xrechnung/report_text.h"
+#include "foundation/safe_path.h"
 #include "platform/open_document.h"
 #include "ui/review/received_texts.h"
 #include "ui/widgets/look/qt_text.h"
@@ -65,6 +66,7 @@ ReceivedPreview::ReceivedPreview(
     }));
     connect(
         open_, &QPushButton::clicked, this, guarded("received.open_preview", [this] { open_original(); }));
+    views_->setCurrentIndex(int(PreviewKind::page));
     show_document({});
 }
 
@@ -83,10 +85,12 @@ void ReceivedPreview::show_document(const ReceivedDocument& document)
     text_page_.clear();
     page_text_.clear();
     page_notice_.clear();
-    {
+    if (wants_text() && !has(PreviewKind::text)) { // who likes it gets it again where it is there already
         const QSignalBlocker quiet(views_);
         views_->setCurrentIndex(int(PreviewKind::page));
     }
+    if (wants_text())
+        draw_text();
     show_view();
     if (!document.is_pdf() && !document.xml.empty() && document.page.empty())
         draw_page();
@@ -97,28 +101,41 @@ void ReceivedPreview::choose(PreviewKind kind)
     views_->setCurrentIndex(int(kind));
 }
 
+bool ReceivedPreview::has(PreviewKind kind) const
+{
+    return kind == PreviewKind::page ? !document_.page.empty()
+                                     : !document_.id.empty() && is_file(text_drawing());
+}
+
+std::filesystem::path ReceivedPreview::text_drawing() const
+{
+    return einvoice::drawing_folder(document_.id) / "Rechnung.html";
+}
+
 bool ReceivedPreview::wants_text() const
 {
     return views_->currentIndex() == int(PreviewKind::text);
 }
 
 // A page that was drawn once is stored with its document.
-void ReceivedPreview::draw_page()
+void ReceivedPreview::draw_page(std::function<void()> then)
 {
     on_status_("Status: ⏳ PDF-Erzeugung läuft...");
     page_notice_ = "PDF-Erzeugung läuft...";
     show_view();
-    const auto keep = app_.may_write() ? KeepPage::yes : KeepPage::no;
+    const auto store = app_.may_write() ? app_.repositories().repo() : nullptr;
     pages_.ask(
-        [document = document_, keep, stop = stop_] {
-            return draw_received_page(document, keep, [stop] { return stop->load(); });
+        [document = document_, store, stop = stop_] {
+            return draw_received_page(document, store.get(), [stop] { return stop->load(); });
         },
-        [this](const DrawnReceivedPage& drawn) {
+        [this, then = std::move(then)](const DrawnReceivedPage& drawn) {
             document_.page = drawn.page;
             page_notice_ = to_qt(drawn.problem);
             on_status_(drawn.problem.empty() ? "Status: ✅ PDF gespeichert (" + file_name(drawn.page) + ")"
                                              : "Status: ❌ PDF-Erzeugung fehlgeschlagen (Details im Log)");
             show_view();
+            if (then)
+                then();
         });
 }
 
@@ -127,14 +144,16 @@ void ReceivedPreview::draw_text()
     if (document_.xml.empty() || !text_page_.empty())
         return;
     page_text_ = "Visualisierung wird erzeugt …";
-    const auto target = einvoice::drawing_folder(document_.id) / "Rechnung.html";
+    const auto target = text_drawing();
     texts_.ask(
         [xml = document_.xml, target, stop = stop_] {
             fs::create_directories(target.parent_path());
-            auto drawn = einvoice::draw_page(
-                {.xml = xml, .target = target, .format = einvoice::PageFormat::html, .cancelled = [stop] {
-                     return stop->load();
-                 }});
+            einvoice::DrawnPage drawn{.ok = is_file(target)};
+            if (!drawn.ok)
+                drawn = einvoice::draw_page(
+                    {.xml = xml, .target = target, .format = einvoice::PageFormat::html, .cancelled = [stop] {
+                         return stop->load();
+                     }});
             if (drawn.ok)
                 drawn.message = with_values_beside_captions(einvoice::extract_text_from_html(target));
             return drawn;
@@ -143,7 +162,9 @@ void ReceivedPreview::draw_text()
             text_page_ = drawn.ok ? target : fs::path();
             page_text_ = to_qt(drawn.message);
             on_status_(drawn.ok ? "Status: ✅ Visualisierung im Preview geladen (" + file_name(target) + ")"
-                                : "Status: ❌ Vorschau fehlgeschlagen (Details im Log).");
+                    : drawn.message == einvoice::NO_STYLE_SHEETS
+                    ? QString("Status: ❌ ") + einvoice::NO_STYLE_SHEETS
+                    : "Status: ❌ Vorschau fehlgeschlagen (Details im Log).");
             show_view();
         });
 }
@@ -151,6 +172,8 @@ void ReceivedPreview::draw_text()
 void ReceivedPreview::open_original()
 {
     const auto& path = wants_text() ? text_page_ : document_.page;
+    if (!is_file(path))
+        return on_status_("Status: ⚠ Keine aktive Vorschau zum externen Öffnen.");
     on_status_((platform::open_document(path) ? "Status: ✅ Extern geöffnet ("
                                               : "Status: ❌ Externes Öffnen fehlgeschlagen (")
         + file_name(path) + ")");
@@ -166,8 +189,8 @@ void ReceivedPreview::show_view()
     else if (!wants_text())
         canvas_->load_pdf(to_qt(document_.page));
     else if (!text_page_.empty())
-        text_->setPlainText(
-            "XRECHNUNG-VISUALISIERUNG (TEXT-EXTRAKT, NICHT 1:1)\n\nDatei: " + file_name(text_page_)
+        text_->setPlainText("XRECHNUNG-VISUALISIERUNG (TEXT-EXTRAKT, NICHT 1:1)\n" + QString(60, '=')
+            + "\nDatei: " + file_name(text_page_)
             + "\nHinweis: Für die Originaldarstellung 'Anzeigen -> XRechnung-Visualisierung' und danach "
               "'Extern öffnen' nutzen.\n\n"
             + page_text_);

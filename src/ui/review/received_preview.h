@@ -26,13 +26,17 @@ public:
 
     void show_document(const ReceivedDocument& document);
     void choose(PreviewKind kind);
+    bool has(PreviewKind kind) const;
     const std::filesystem::path& page() const { return document_.page; }
+    const QString& problem() const { return page_notice_; } // why there is none
+    // Does something then, unless another document is shown.
+    void draw_page(std::function<void()> then = {});
 
 private:
     using Stop = std::shared_ptr<std::atomic<bool>>;
 
     bool wants_text() const;
-    void draw_page();
+    std::filesystem::path text_drawing() const;
     void draw_text();
     void open_original();
     void show_view();

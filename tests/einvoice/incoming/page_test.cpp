@@ -1,8 +1,10 @@
 #include "einvoice/incoming/page.h"
 
 #include "einvoice/incoming/intake.h"
+#include "einvoice/incoming/view_log.h"
 #include "einvoice/zugferd/saxon.h"
 #include "foundation/files/archive.h"
+#include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
@@ -97,7 +99,28 @@ TEST_F(PageTest, AFailureLeavesTheOldPageAndSaysWhy)
     test::write_text(invoice, "<Invoice/>");
     EXPECT_NE(draw_page({.xml = invoice, .target = target_}).message.find("Bundle"), std::string::npos);
     EXPECT_EQ(test::read_text(target_), "old");
-    EXPECT_EQ(split(trimmed(test::read_text(get_logs_root() / "xml_visualization.log")), "\n").size(), 2u);
+    std::vector<std::string> events;
+    for (const auto& line : split(trimmed(test::read_text(get_logs_root() / "xml_visualization.log")), "\n"))
+        events.push_back(text_at(parse_json(line).value(), "event"));
+    EXPECT_EQ(join(events, " "), "pdf_save_start pdf_save_error pdf_save_start pdf_save_error");
+}
+
+TEST(ViewLog, NamesNoFolder)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {R"(Saxon failed on C:\Users\x\data\a.xml)", "Saxon failed on <PATH>"},
+        {R"("\\server\share\f.xml" fehlt)", R"("<PATH>" fehlt)"},
+        {"cannot copy [/home/x/a.xml] now", "cannot copy [<PATH> now"},
+        {"UBL/CII nach https://a.de/b, 3 / 4", "UBL/CII nach https://a.de/b, 3 / 4"},
+    };
+    for (const auto& [message, masked] : cases)
+        EXPECT_EQ(mask_paths(message), masked);
+
+    const test::TemporaryAppData data;
+    log_view_event("import_ok", {{"xml_file", R"(\\server\share\f.xml)"}});
+    EXPECT_EQ(
+        text_at(parse_json(test::read_text(get_logs_root() / "xml_visualization.log")).value(), "xml_file"),
+        "f.xml");
 }
 
 }
