@@ -60,13 +60,13 @@ ReceivedPreview::ReceivedPreview(
     head()->addWidget(open_);
     body()->addWidget(stack_, 1);
     connect(views_, &QTabBar::currentChanged, this, guarded("received.preview", [this] {
+        preferred_ = PreviewKind(views_->currentIndex());
         if (wants_text())
             draw_text();
         show_view();
     }));
     connect(
         open_, &QPushButton::clicked, this, guarded("received.open_preview", [this] { open_original(); }));
-    views_->setCurrentIndex(int(PreviewKind::page));
     show_document({});
 }
 
@@ -85,9 +85,9 @@ void ReceivedPreview::show_document(const ReceivedDocument& document)
     text_page_.clear();
     page_text_.clear();
     page_notice_.clear();
-    if (wants_text() && !has(PreviewKind::text)) { // who likes it gets it again where it is there already
+    {
         const QSignalBlocker quiet(views_);
-        views_->setCurrentIndex(int(PreviewKind::page));
+        views_->setCurrentIndex(int(has(preferred_) ? preferred_ : PreviewKind::page));
     }
     if (wants_text())
         draw_text();

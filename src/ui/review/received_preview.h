@@ -44,6 +44,7 @@ private:
     AppContext& app_;
     std::function<void(const QString&)> on_status_;
     ReceivedDocument document_;
+    PreviewKind preferred_ = PreviewKind::page; // as the user chose it last, maybe for another document
     std::filesystem::path text_page_; // the original of the text
     QString page_text_; // what it says, or why it is missing
     QString page_notice_; // in place of a page that is not there yet, or never will be

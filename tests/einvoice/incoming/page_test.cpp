@@ -7,11 +7,8 @@
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
-#include "platform/identity.h"
-#include "platform/process.h"
 #include "support/official_bundle.h"
 
-#include <cstdlib>
 #include <gtest/gtest.h>
 #include <qpdf/QPDF.hh>
 
@@ -53,25 +50,14 @@ TEST_F(PageTest, VerdictAndPageTakeThreeStartsOfJava)
 {
     if (!activate_bundle())
         GTEST_SKIP() << "official bundle, Java or Saxon not found";
-    const auto former_path = platform::environment("PATH");
-    const auto starts = data_.scratch() / "starts";
-    const auto java = data_.scratch() / "bin/java";
-    test::write_text(java,
-        "#!/bin/sh\necho 1 >> '" + starts.string() + "'\ncase \"$*\" in *validator*.jar*) ;; *) exec "
-            + platform::find_program("java")->string()
-            + " \"$@\" ;; esac\nwhile [ \"$1\" != -o ]; do shift; done\nfor xml; do :; done\n"
-              "echo '<r:report xmlns:r=\"http://www.xoev.de/de/validator/varl/1\"><r:assessment><r:accept/>"
-              "</r:assessment></r:report>' > \"$2/$(basename \"$xml\" .xml)-report.xml\"\n");
-    fs::permissions(java, fs::perms::owner_all);
-    ::setenv("PATH", (java.parent_path().string() + ":" + former_path).c_str(), 1);
+    const test::PlayedValidator validator(data_.scratch());
     const auto invoice = test::standards_data("einvoices/xrechnung-ubl/01.01a-INVOICE_ubl.xml");
     const auto store = std::make_shared<database::SQLiteStore>(get_db_path());
     const auto received = check_received(store, take_in(store, invoice).id);
     const auto page = draw_page({.xml = invoice, .target = target_});
-    ::setenv("PATH", former_path.c_str(), 1);
     EXPECT_EQ(received.status, "GREEN") << received.message;
     EXPECT_TRUE(page.ok) << page.message;
-    EXPECT_EQ(test::read_text(starts), "1\n1\n1\n");
+    EXPECT_EQ(test::read_text(validator.starts), "1\n1\n1\n");
 }
 
 TEST_F(PageTest, WhatASupplierWritesRunsNoScript)
