@@ -5,6 +5,7 @@
 #include "einvoice/incoming/page.h"
 #include "einvoice/incoming/stored_checks.h"
 #include "einvoice/incoming/vendor_data.h"
+#include "einvoice/incoming/view_log.h"
 #include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -160,11 +161,14 @@ std::string proposed_page_name(const ReceivedDocument& document)
         pdf::PdfOutputKind::INCOMING, {{"file_stem", from_path(name.stem())}});
 }
 
-void save_received_page(const database::SQLiteStore& store, const std::string& document_id,
+void save_received_page(const database::SQLiteStore& store, const ReceivedDocument& document,
     const fs::path& page, const fs::path& target)
 {
     copy_file_atomic(page, target);
-    record_page(store, document_id, target);
+    einvoice::log_view_event("pdf_save_ok",
+        {{"xml_file", text_at(document.record, "source_filename")}, {"out_pdf", from_path(target.filename())},
+            {"bundle_id", einvoice::describe_visualisation()["bundle_id"]}});
+    record_page(store, document.id, target);
 }
 
 }

@@ -355,16 +355,16 @@ void ReceivedInvoicePage::save_page()
     const auto page = preview_->page();
     if (page.empty())
         return draw_page_to_save();
-    const auto id = document_.id;
+    const auto document = document_;
     const auto target = ask_save_file(this,
         {"Als PDF speichern...",
-            app_.resolve_default_export_dir() + "/" + to_qt(proposed_page_name(document_)),
+            app_.resolve_default_export_dir() + "/" + to_qt(proposed_page_name(document)),
             "PDF (*.pdf);;Alle Dateien (*)", ".pdf"});
     const auto store = app_.repositories().repo();
     if (target.isEmpty() || !store)
         return;
     try {
-        save_received_page(*store, id, page, path_from_qt(target));
+        save_received_page(*store, document, page, path_from_qt(target));
         set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
         notify_info("PDF erstellt", "PDF erfolgreich erstellt:\n" + target, this);
     } catch (const std::exception& error) {
@@ -400,7 +400,7 @@ void ReceivedInvoicePage::export_page()
         [store, document = document_, page = preview_->page()] {
             const auto folder = pdf::PdfOutputService().get_default_output_dir(pdf::PdfOutputKind::INCOMING);
             const auto target = folder / to_path(proposed_page_name(document));
-            save_received_page(*store, document.id, page, target);
+            save_received_page(*store, document, page, target);
             return target;
         },
         [this](const fs::path& target) {
