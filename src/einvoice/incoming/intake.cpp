@@ -83,21 +83,10 @@ public:
         return {.id = id_,
             .status = has_invoice_ ? "" : NO_INVOICE,
             .message = has_invoice_ ? unread_ : NO_ATTACHMENT,
-            .sent_before = sent_before()};
+            .sent_before = find_sent_before(store_, id_)};
     }
 
 private:
-    // The document is stored already, whatever becomes of this.
-    std::string sent_before() const
-    {
-        try {
-            return find_sent_before(store_, id_);
-        } catch (const std::exception& error) {
-            LOG.warning("Earlier invoices not compared: {}", error.what());
-            return {};
-        }
-    }
-
     void take_xml()
     {
         source_type_ = XML_SOURCE;

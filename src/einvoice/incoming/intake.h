@@ -19,7 +19,6 @@ struct ReceivedFile {
     std::string message; // German: what is wrong, and what to do now
     std::string sent_before; // the same invoice, as `find_sent_before` names it; only when it is taken in
 };
-inline constexpr const char* SENT_BEFORE = "Nummer schon vorhanden, bitte nicht doppelt zahlen:";
 
 // Refuses what is hostile or no invoice file at all, and stores the rest with what it says. The same file
 // taken in twice gives two documents. A PDF without an invoice in it is judged at once.

@@ -28,24 +28,7 @@ std::string plain_number(const Json& document)
     return letters_and_digits(text_at(document, "invoice_number"));
 }
 
-}
-
-parties::Vendor sender_of(const Json& document)
-{
-    parties::Vendor vendor;
-    try {
-        if (const auto xml = received_xml(text_at(document, "id"), text_at(document, "source_type"));
-            !xml.empty())
-            vendor = vendor_of(read_invoice_file(xml));
-    } catch (const std::exception& error) {
-        LOG.info("No vendor data in the invoice: {}", error.what());
-    }
-    vendor.name = text_or(vendor.name, trimmed_at(document, "vendor_name_raw"));
-    vendor.vendor_number = trimmed_at(document, "vendor_number");
-    return vendor;
-}
-
-std::string find_sent_before(const database::SQLiteStore& store, const std::string& document_id)
+std::string describe_sent_before(const database::SQLiteStore& store, const std::string& document_id)
 {
     const auto document = IncomingDocuments(store).get_incoming_document(document_id).value_or(Json());
     const auto number = plain_number(document);
@@ -82,6 +65,33 @@ std::string find_sent_before(const database::SQLiteStore& store, const std::stri
     return fmt::format("Rechnung {} von {}{}{}", text_at(*closest, "invoice_number"),
         text_or(trimmed_at(*closest, "vendor_name_raw"), sender.name), date ? " vom " + to_german(*date) : "",
         is_rejected(*closest) ? " (abgelehnt)" : "");
+}
+
+}
+
+parties::Vendor sender_of(const Json& document)
+{
+    parties::Vendor vendor;
+    try {
+        if (const auto xml = received_xml(text_at(document, "id"), text_at(document, "source_type"));
+            !xml.empty())
+            vendor = vendor_of(read_invoice_file(xml));
+    } catch (const std::exception& error) {
+        LOG.info("No vendor data in the invoice: {}", error.what());
+    }
+    vendor.name = text_or(vendor.name, trimmed_at(document, "vendor_name_raw"));
+    vendor.vendor_number = trimmed_at(document, "vendor_number");
+    return vendor;
+}
+
+std::string find_sent_before(const database::SQLiteStore& store, const std::string& document_id) noexcept
+{
+    try {
+        return describe_sent_before(store, document_id);
+    } catch (const std::exception& error) {
+        LOG.warning("Earlier invoices not compared: {}", error.what());
+        return {};
+    }
 }
 
 }

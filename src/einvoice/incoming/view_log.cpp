@@ -22,7 +22,7 @@ const Logger LOG("incoming_page");
 
 constexpr const char* LOG_FILE = "xml_visualization.log";
 
-// Of a drive, a share or, behind a blank or a sign, of a POSIX system.
+// "C:\…", "\\server\…", or "/home/…" where no word and no address goes on.
 bool begins_path(std::string_view text, size_t place)
 {
     const auto rest = text.substr(place);

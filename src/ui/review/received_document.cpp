@@ -161,14 +161,15 @@ std::string proposed_page_name(const ReceivedDocument& document)
         pdf::PdfOutputKind::INCOMING, {{"file_stem", from_path(name.stem())}});
 }
 
-void save_received_page(const database::SQLiteStore& store, const ReceivedDocument& document,
+void save_received_page(const database::SQLiteStore* store, const ReceivedDocument& document,
     const fs::path& page, const fs::path& target)
 {
     copy_file_atomic(page, target);
     einvoice::log_view_event("pdf_save_ok",
         {{"xml_file", text_at(document.record, "source_filename")}, {"out_pdf", from_path(target.filename())},
             {"bundle_id", einvoice::describe_visualisation()["bundle_id"]}});
-    record_page(store, document.id, target);
+    if (store)
+        record_page(*store, document.id, target);
 }
 
 }

@@ -60,8 +60,9 @@ DrawnReceivedPage draw_received_page(const ReceivedDocument& document, const dat
 
 // "incoming_Rechnung-17_20260131_101500.pdf"
 std::string proposed_page_name(const ReceivedDocument& document);
-// A copy of the page for the user, which the history of the document names. Throws when it cannot be written.
-void save_received_page(const database::SQLiteStore& store, const ReceivedDocument& document,
+// A copy of the page for the user. With a store the history of the document names it. Throws when it cannot
+// be written.
+void save_received_page(const database::SQLiteStore* store, const ReceivedDocument& document,
     const std::filesystem::path& page, const std::filesystem::path& target);
 
 }

@@ -3,6 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/intake.h"
 #include "einvoice/incoming/page.h"
+#include "einvoice/incoming/sent_before.h"
 #include "einvoice/incoming/view_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -360,11 +361,11 @@ void ReceivedInvoicePage::save_page()
         {"Als PDF speichern...",
             app_.resolve_default_export_dir() + "/" + to_qt(proposed_page_name(document)),
             "PDF (*.pdf);;Alle Dateien (*)", ".pdf"});
-    const auto store = app_.repositories().repo();
-    if (target.isEmpty() || !store)
+    if (target.isEmpty())
         return;
     try {
-        save_received_page(*store, document, page, path_from_qt(target));
+        const auto store = app_.may_write() ? app_.repositories().repo() : nullptr;
+        save_received_page(store.get(), document, page, path_from_qt(target));
         set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
         notify_info("PDF erstellt", "PDF erfolgreich erstellt:\n" + target, this);
     } catch (const std::exception& error) {
@@ -393,14 +394,14 @@ void ReceivedInvoicePage::draw_page_to_save()
 // Whoever has checked an invoice finds its page among his exports.
 void ReceivedInvoicePage::export_page()
 {
-    const auto store = app_.repositories().repo();
-    if (!store || preview_->page().empty())
+    if (preview_->page().empty())
         return;
+    const auto store = app_.may_write() ? app_.repositories().repo() : nullptr;
     checks_.submit(
         [store, document = document_, page = preview_->page()] {
             const auto folder = pdf::PdfOutputService().get_default_output_dir(pdf::PdfOutputKind::INCOMING);
             const auto target = folder / to_path(proposed_page_name(document));
-            save_received_page(*store, document, page, target);
+            save_received_page(store.get(), document, page, target);
             return target;
         },
         [this](const fs::path& target) {

@@ -5,6 +5,7 @@
 #include "einvoice/incoming/finance_gate.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/reader.h"
+#include "einvoice/incoming/sent_before.h"
 #include "einvoice/incoming/vendor_data.h"
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
@@ -170,6 +171,8 @@ TEST_F(IntakeTest, KnowsAnInvoiceThatWasSentBefore)
             {{"id", "scan"}, {"source_type", "PDF"}, {"invoice_number", number}, {"vendor_name_raw", name},
                 {"vendor_number", vendor_number}, {"invoice_date", date}});
         EXPECT_EQ(take_in(store_, xml).sent_before, found) << number << name;
+        EXPECT_EQ(find_sent_before(*store_, "scan").empty(), std::string_view(found).empty())
+            << number << name;
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/intake.h"
+#include "einvoice/incoming/sent_before.h"
 #include "finance/incoming/duplicates.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
