@@ -4,46 +4,25 @@
 #include "foundation/files/text_encoding.h"
 #include "foundation/files/xlsx_reader.h"
 #include "foundation/text.h"
-#include "parties/contact_columns.h"
 #include "platform/file.h"
 
 #include <algorithm>
-#include <set>
 #include <span>
 
 namespace orvedo::parties {
 
 namespace {
 
-// "Lieferstraße", but no "Lieferantennummer".
-bool begins_delivery_address(std::string_view name)
-{
-    return name.starts_with("liefer") && !name.starts_with("lieferant");
-}
-
-// "Straße;PLZ;Ort;Lieferstraße;PLZ;Ort" has two addresses: letters go to the one that is not for deliveries,
-// whichever stands first.
 std::vector<ContactList::Column> read_headers(const std::vector<std::string>& cells)
 {
     std::vector<ContactList::Column> columns;
-    std::set<std::string> of_delivery; // names that nothing but such an address has yet
-    bool is_delivery = false;
     for (size_t index = 0; index < cells.size(); ++index) {
         auto header = trimmed(cells[index]);
         if (header.empty())
             continue;
-        const auto name = normalize_header(header);
-        is_delivery = begins_delivery_address(name) || (is_delivery && !name.starts_with("str"));
-        const auto known = std::ranges::find(
-            columns, name, [](const auto& column) { return normalize_header(column.header); });
-        if (known != columns.end()) {
-            if (is_delivery || of_delivery.erase(name) == 0)
-                continue;
-            columns.erase(known);
-        } else if (is_delivery) {
-            of_delivery.insert(name);
-        }
-        columns.push_back({std::move(header), index});
+        // The contact's address comes before the one for deliveries.
+        if (std::ranges::find(columns, header, &ContactList::Column::header) == columns.end())
+            columns.push_back({std::move(header), index});
     }
     return columns;
 }

@@ -7,22 +7,6 @@
 
 namespace orvedo::parties {
 
-namespace {
-
-// 0 for somebody else.
-int closeness(const Vendor& one, const Vendor& other)
-{
-    const auto name = to_lower(trimmed(one.name));
-    const bool has_name = !name.empty() && to_lower(trimmed(other.name)) == name;
-    const auto vat_id = compact(one.vat_id);
-    const auto other_vat_id = compact(other.vat_id);
-    if (vat_id.empty() || other_vat_id.empty())
-        return int(has_name);
-    return vat_id == other_vat_id ? 2 + int(has_name) : 0;
-}
-
-}
-
 std::string free_vendor_number(const Vendors& vendors, const std::string& document_id)
 {
     const auto id = to_upper(trimmed(document_id)).substr(0, 8);
@@ -37,16 +21,18 @@ std::string find_vendor(const Vendors& vendors, const Vendor& vendor)
 {
     if (!vendor.vendor_number.empty() && vendors.get_vendor_by_number(vendor.vendor_number))
         return vendor.vendor_number;
+    const auto name = to_lower(trimmed(vendor.name));
+    const auto vat_id = compact(vendor.vat_id);
+    const auto closeness = [&](const Vendor& stored) {
+        const bool has_name = !name.empty() && to_lower(trimmed(stored.name)) == name;
+        const auto stored_vat_id = compact(stored.vat_id);
+        if (vat_id.empty() || stored_vat_id.empty())
+            return int(has_name);
+        return vat_id == stored_vat_id ? 2 + int(has_name) : 0;
+    };
     const auto active = vendors.list_active_vendors();
-    const auto closest = std::ranges::max_element(
-        active, {}, [&](const Vendor& stored) { return closeness(vendor, stored); });
-    return closest == active.end() || closeness(vendor, *closest) == 0 ? std::string()
-                                                                       : closest->vendor_number;
-}
-
-bool is_same_vendor(const Vendor& one, const Vendor& other)
-{
-    return closeness(one, other) > 0;
+    const auto closest = std::ranges::max_element(active, {}, closeness);
+    return closest == active.end() || closeness(*closest) == 0 ? std::string() : closest->vendor_number;
 }
 
 bool vendor_exists(const Vendors& vendors, const Vendor& vendor)

@@ -8,8 +8,6 @@ namespace orvedo::parties {
 // "IN-" with the beginning of the document's id, and "-2", "-3" … while the number is taken.
 std::string free_vendor_number(const Vendors& vendors, const std::string& document_id);
 
-// By VAT id, or by name where one of them has no such id.
-bool is_same_vendor(const Vendor& one, const Vendor& other);
 // The number of the stored vendor who has his number, or else of an active one with his VAT id, or his name
 // where one of them has no such id; empty for none.
 std::string find_vendor(const Vendors& vendors, const Vendor& vendor);

@@ -213,6 +213,8 @@ TEST_F(ContactImportTest, FindsNameContactAndHouseNumberWhereverTheyStand)
         {"Kundennummer;Firma;Straße;Nr.", "K1;Holz AG;Hauptstr.;5", "Holz AG||Hauptstr.|5"},
         {"Kundennummer;Firma;Straße;Nr.", "K1;Holz AG;Hauptstr. 5 a;1", "Holz AG||Hauptstr. 5 a|"},
         {"Kundennummer;Firma;Straße;Nr.;Hausnr.", "K1;Holz AG;Weg;1;7", "Holz AG||Weg|7", {"Nr."}},
+        {"Kundennummer;Firma;Straße;Nr.;Lieferstraße;Nr.", "K1;Holz AG;Weg;1;Tor;2", "Holz AG||Weg|1",
+            {"Lieferstraße"}},
         {"Kundennummer;Name;Firma", "K1;Eva Löb;Holz AG", "Holz AG|Eva Löb||"},
         {"Kundennummer;Name;Firma", "K1;Eva Löb;", "Eva Löb|||"},
         {"Kundennummer;Firma;Name;Ansprechpartner", "K1;Holz AG;Zweig;Ast", "Holz AG|Ast||"},
@@ -236,22 +238,6 @@ TEST_F(ContactImportTest, FindsNameContactAndHouseNumberWhereverTheyStand)
     EXPECT_EQ(customer.contact_name, "Herr Löb") << "the row says nothing about him";
     EXPECT_EQ(customer.bank_iban + customer.bank_bic, "DE02BYLA");
     EXPECT_EQ(customer.phone, "+49 (mobil)") << "mends what a former import has left";
-}
-
-TEST_F(ContactImportTest, SendsLettersToTheContactsOwnAddress)
-{
-    const char* lists[] = {
-        "Kundennummer;Name;Straße;Nr.;PLZ;Ort;Lieferstraße;Nr.;PLZ;Ort\nK1;Holz;Weg;5;01067;Ulm;Tor;1;2;Rom",
-        "Kundennummer;Name;Lieferstraße;Nr.;PLZ;Ort;Straße;Nr.;Plz;Ort\nK1;Holz;Tor;1;2;Rom;Weg;5;01067;Ulm",
-        ";Kundennummer;Name;PLZ;Ort;Straße;Nr.;Liefer-Str.;PLZ ;ORT\n;K1;Holz;01067;Ulm;Weg;5;Tor;2;Rom",
-        "Kundennummer;Name;Straße;Nr.;Lieferhinweis;PLZ;Ort\nK1;Holz;Weg;5;klingeln;01067;Ulm",
-    };
-    for (const auto* list : lists) {
-        const auto preview = service_.build_preview({.file_path = file(list)});
-        const auto& read = std::get<Customer>(preview.rows.at(0).payload);
-        EXPECT_EQ(join({read.street, read.house_no, read.postcode, read.city}, "|"), "Weg|5|01067|Ulm")
-            << list;
-    }
 }
 
 TEST_F(ContactImportTest, KeepsWhatTheFileHasNoColumnFor)

@@ -98,7 +98,7 @@ std::string refusal_to_reject(const Json& document, const FinanceGate& gate)
     return {};
 }
 
-std::string refusal_to_delete(const Json& document, const FinanceGate& gate, int payments)
+std::string refusal_to_delete(const Json& document, const FinanceGate& gate)
 {
     if (trimmed_at(document, "id").empty())
         return "Kein Eingang ausgewählt.";
@@ -108,8 +108,6 @@ std::string refusal_to_delete(const Json& document, const FinanceGate& gate, int
         return "Freigegebene Eingänge können nicht gelöscht werden.";
     if (gate.was_released)
         return "Der Eingang war schon für Finanzen freigegeben und muss aufbewahrt werden.";
-    if (payments > 0)
-        return "Der Eingang ist mit einer Zahlung verknüpft und muss aufbewahrt werden.";
     return {};
 }
 

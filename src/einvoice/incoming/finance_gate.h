@@ -31,8 +31,7 @@ std::string validation_text(std::string_view validation);
 // Why the document cannot be released, rejected or deleted, in words for the user; empty when it can.
 std::string refusal_to_accept(const Json& document, const FinanceGate& gate);
 std::string refusal_to_reject(const Json& document, const FinanceGate& gate);
-// What has been in the books, or is linked to payments, must be kept.
-std::string refusal_to_delete(const Json& document, const FinanceGate& gate, int payments);
+std::string refusal_to_delete(const Json& document, const FinanceGate& gate);
 
 // Both look at the stored state again and answer the refusal. The source says where the user decided.
 std::string accept_for_finance(

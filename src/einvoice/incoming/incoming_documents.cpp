@@ -84,10 +84,9 @@ struct GateReader {
     {
         const auto type = text_at(event, "event_type");
         if (std::ranges::find(ACCEPTANCE_EVENTS, type) != ACCEPTANCE_EVENTS.end()) {
-            const auto state = acceptance_state(type);
-            was_released |= state == ACCEPTED_FOR_FINANCE;
             if (acceptance.empty())
-                acceptance = state;
+                acceptance = acceptance_state(type);
+            was_released |= type == "accepted_for_finance";
         } else if (validation.empty() && validations++ < VALIDATIONS_READ) {
             validation = validation_result(parsed_meta(event));
         }

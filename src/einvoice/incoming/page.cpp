@@ -63,20 +63,40 @@ fs::path find_official(StyleSheet which)
     return *sheet;
 }
 
+void record_missing_java(const JavaProbe& java)
+{
+    std::error_code error;
+    const bool has_fop = std::ranges::any_of(
+        FOP_FOLDERS, [&](const char* name) { return fs::exists(get_resource_path(name), error); });
+    const auto* mode = has_fop ? "embedded_classpath" : "unknown";
+    Json fields{{"java_ok", false}, {"error_hint", java.error_hint}};
+    log_run_metadata({.event = "incoming_visualization_pdf.blocked_java_missing",
+        .command = {"java", "-version"},
+        .versions = {{"pipeline", "option_a_visualization_to_pdf"}, {"fop_mode", mode},
+            {"java_version_hint", java.version_hint}},
+        .exit_code = -1,
+        .extra = fields});
+    fields["fop_mode"] = mode;
+    log_view_event("pdf_save_blocked_java_missing", fields);
+}
+
 [[noreturn]] void report_failure(const JobResult& run, const char* step)
 {
     if (run.canceled)
         throw PageError("Abgebrochen.");
     if (run.timed_out)
         throw PageError("Die Rechnung ist zu umfangreich, um sie in der vorgesehenen Zeit darzustellen.");
-    if (run.error == SAXON_MISSING || run.error == JAVA_MISSING)
+    if (const auto java = probe_java(); !java.ok) {
+        record_missing_java(java);
+        throw PageError(JAVA_NEEDED);
+    }
+    if (run.error == SAXON_MISSING)
         throw PageError(saxon_problem());
     LOG.error("{}: {} {}", step, run.error, run.stderr_text);
-    const auto java = java_problem(probe_java());
-    throw PageError(java.empty() ? "Die amtliche Darstellung ist an dieser Rechnung gescheitert." : java);
+    throw PageError("Die amtliche Darstellung ist an dieser Rechnung gescheitert.");
 }
 
-// Own FOP scripts and style sheets find the rules by these.
+// For programs that are put in place of ours.
 std::map<std::string, std::string> bundle_environment()
 {
     const auto artefacts = from_path(get_active_autogen_dir(Ensure::no));
@@ -173,68 +193,37 @@ void print(const PageRequest& request, const fs::path& folder, const fs::path& f
         report_failure(run, "FOP");
 }
 
-// "preview_start", "pdf_save_ok" and the like.
-void log_step(const PageRequest& request, const char* step, const Json& outcome = Json::object())
-{
-    const bool is_pdf = request.format == PageFormat::pdf;
-    Json fields{{"xml_file", from_path(request.xml.filename())}};
-    if (is_pdf)
-        fields["out_pdf"] = from_path(request.target.filename());
-    fields.update(outcome);
-    auto diagnosis = describe_visualisation();
-    if (is_pdf && std::string_view(step) == "ok")
-        fields["bundle_id"] = std::move(diagnosis["bundle_id"]);
-    else
-        fields["diag"] = std::move(diagnosis);
-    log_view_event(std::string(is_pdf ? "pdf_save_" : "preview_") + step, fields);
-}
-
-}
-
-bool can_draw_pages()
-{
-    const auto probe = probe_java();
-    if (probe.ok)
-        return true;
-    const bool has_fop = std::ranges::any_of(
-        FOP_FOLDERS, [](const char* name) { return fs::is_directory(get_resource_path(name)); });
-    const auto* fop = has_fop ? "embedded_classpath" : "unknown";
-    const Json java{{"java_ok", false}, {"error_hint", probe.error_hint}};
-    try {
-        log_run_metadata({.event = "incoming_visualization_pdf.blocked_java_missing",
-            .command = {"java", "-version"},
-            .versions = {{"pipeline", "option_a_visualization_to_pdf"}, {"fop_mode", fop},
-                {"java_version_hint", probe.version_hint}},
-            .exit_code = -1,
-            .extra = java});
-    } catch (const std::exception& error) {
-        LOG.warning("Event not recorded: {}", error.what());
-    }
-    auto fields = java;
-    fields["fop_mode"] = fop;
-    log_view_event("pdf_save_blocked_java_missing", fields);
-    return false;
 }
 
 DrawnPage draw_page(const PageRequest& request)
 {
+    const bool is_pdf = request.format == PageFormat::pdf;
+    const std::string event = is_pdf ? "pdf_save_" : "preview_";
+    Json files{{"xml_file", from_path(request.xml.filename())}};
+    if (is_pdf)
+        files["out_pdf"] = from_path(request.target.filename());
     const auto fail = [&](const std::exception& error, const std::string& message) {
-        log_step(request, "error", describe_error(error));
+        log_view_step(event + "error", files, &error);
         return DrawnPage{.message = message};
     };
+    log_view_step(event + "start", files);
     try {
-        log_step(request, "start");
         const WorkFolder work(platform::absolute_path(request.target).parent_path()
             / to_path(".page_" + to_hex(random_bytes(4))));
-        auto page = work.path() / (request.format == PageFormat::pdf ? "page.fo" : "page.html");
+        auto page = work.path() / (is_pdf ? "page.fo" : "page.html");
         transform(request, page);
-        if (request.format == PageFormat::pdf) {
+        if (is_pdf) {
             const auto pdf = work.path() / "page.pdf";
             print(request, work.path(), page, pdf);
             page = pdf;
         }
         platform::replace_file(page, request.target);
-        log_step(request, "ok");
+        if (is_pdf) {
+            files["bundle_id"] = get_current_bundle_id();
+            log_view_event("pdf_save_ok", files);
+        } else {
+            log_view_step("preview_ok", files);
+        }
         return {.ok = true};
     } catch (const NoActiveBundle& error) {
         return fail(

@@ -20,14 +20,17 @@ struct PageRequest {
 
 inline constexpr const char* NO_STYLE_SHEETS
     = "Visualisierung nicht initialisiert. Bitte Autogen (inkl. Visualization) ausführen.";
+inline constexpr const char* JAVA_NEEDED
+    = "Für VIS→PDF (FOP) wird Java benötigt. Bitte Java installieren und Orvedo neu starten.\n\n"
+      "IT-Admin: java muss im PATH verfügbar sein.\n\n"
+      "Orvedo lädt keine Installationsdateien herunter.\n"
+      "Installation erfolgt lokal außerhalb des Tools.\n\n"
+      "Ohne Java ist diese Funktion nicht verfügbar. Details siehe Hilfe → E-Rechnung → Voraussetzungen.";
 
 struct DrawnPage {
     bool ok = false;
     std::string message; // German: why there is no page, and what to do
 };
-
-// Whether Java is there, which draws them. A missing one is noted for support. Takes up to three seconds.
-bool can_draw_pages();
 
 // The page that the active bundle's official style sheets make of an invoice, for people to read. Takes
 // seconds: run it on a worker. Never throws.

@@ -2,7 +2,7 @@
 
 #include "foundation/json.h"
 
-#include <string>
+#include <exception>
 #include <string_view>
 
 // What becomes of received XML invoices on their way to a page, for the support bundle: names of files and
@@ -11,13 +11,7 @@ namespace orvedo::einvoice {
 
 // One line of `xml_visualization.log`; one that cannot be written is lost.
 void log_view_event(std::string_view event, const Json& fields) noexcept;
-
-// Which bundle draws pages, and whether its artefacts are there.
-Json describe_visualisation();
-
-// The members of an event that says what went wrong.
-Json describe_error(const std::exception& error);
-// "Saxon failed on C:\Users\x\data\a.xml" is "Saxon failed on <PATH>".
-std::string mask_paths(std::string_view message);
+// The same with what went wrong, if anything did, and with the rules that draw pages.
+void log_view_step(std::string_view event, Json fields, const std::exception* error = nullptr) noexcept;
 
 }

@@ -193,7 +193,6 @@ ImportResult store_statement(const database::SQLiteStore& store, const File& fil
         .total = static_cast<int>(statement.entries.size()),
         .csv_profile = statement.csv_profile};
     auto log = Json::array();
-    result.message = statement.refusal;
     if (file.format == StatementFormat::csv && statement.entries.empty())
         result.message
             = trimmed(fmt::format("CSV enthielt keine importierbaren Buchungszeilen (Profil: {}).\n{}",

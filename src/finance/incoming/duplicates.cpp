@@ -13,11 +13,17 @@ namespace orvedo::finance {
 
 namespace {
 
-// Any PDF is looked for as an e-invoice, which it may hold.
+bool is_scan(const Json& document)
+{
+    const auto type = text_at(document, "type");
+    return type == "PDF" || type == "IMAGE";
+}
+
+// As `examine` calls its file.
 std::string type_of(const Json& document)
 {
     const auto type = text_at(document, "type");
-    return type == "PDF" ? "ZUGFERD_PDF" : type;
+    return type == "PDF" ? "ZUGFERD_PDF" : type == "IMAGE" ? "" : type;
 }
 
 }
@@ -30,8 +36,7 @@ EInvoiceDuplicates::EInvoiceDuplicates(const database::SQLiteStore& store)
              " upper(trim(d.source_type)) AS type,"
              " lower(coalesce(nullif(trim(d.source_sha256), ''), nullif(trim(d.doc_fingerprint), ''),"
              " a.sha256)) AS content FROM incoming_documents d LEFT JOIN artifacts a ON a.snapshot_id = d.id"
-             " AND a.kind = CASE upper(trim(d.source_type)) WHEN 'EINV_XML' THEN 'XR_XML'"
-             " WHEN 'IMAGE' THEN 'INCOMING_IMAGE_RAW' ELSE 'INCOMING_PDF_RAW' END"
+             " AND a.kind IN ('XR_XML', 'INCOMING_PDF_RAW', 'INCOMING_IMAGE_RAW')"
              " WHERE upper(trim(d.source_type)) IN ('EINV_XML', 'ZUGFERD_PDF', 'PDF', 'IMAGE')"
              " ORDER BY d.created_at DESC, d.rowid DESC"))
         if (const auto content = trimmed_at(document, "content"); !content.empty())
@@ -41,12 +46,8 @@ EInvoiceDuplicates::EInvoiceDuplicates(const database::SQLiteStore& store)
 EInvoiceDuplicates::File EInvoiceDuplicates::examine(const std::filesystem::path& path)
 {
     const auto extension = to_lower(from_path(path.extension()));
-    const bool is_image = extension == ".png" || extension == ".jpg" || extension == ".jpeg";
-    const char* type = extension == ".xml" ? "EINV_XML"
-        : extension == ".pdf"              ? "ZUGFERD_PDF"
-        : is_image                         ? "IMAGE"
-                                           : "";
-    return {type, *type ? sha256_file(path).value_or("") : ""};
+    const char* type = extension == ".xml" ? "EINV_XML" : extension == ".pdf" ? "ZUGFERD_PDF" : "";
+    return {type, sha256_file(path).value_or("")};
 }
 
 std::optional<Json> EInvoiceDuplicates::find(const File& file) const
@@ -65,10 +66,9 @@ std::string EInvoiceDuplicates::question(
     const std::filesystem::path& path, const File& file, const Json& known)
 {
     const auto shown = [&](const char* key) { return text_or(trimmed_at(known, key), "—"); };
-    const auto type = text_or(text_at(known, "type"), file.source_type);
-    const char* what = type == "EINV_XML" ? "XRechnung XML importiert"
-        : type == "ZUGFERD_PDF"           ? "ZUGFeRD-PDF importiert"
-                                          : "Beleg hinzugefügt";
+    const char* what = file.source_type == "EINV_XML" ? "XRechnung XML importiert"
+        : is_scan(known)                              ? "Beleg hinzugefügt"
+                                                      : "ZUGFeRD-PDF importiert";
     return fmt::format("Diese Datei wurde bereits als {}.\n\nDatei: {}\nVorhandener Eintrag: {}\n"
                        "Beleg-Nr.: {}\nLieferant: {}\nImportdatum: {}\n\nNein = Abbrechen\n"
                        "Ja = Trotzdem importieren",

@@ -9,7 +9,7 @@
 
 namespace orvedo::finance {
 
-// Finds files that were taken in before, byte for byte, be it as an e-invoice or as a mere receipt. Equal
+// Finds received e-invoices whose file was taken in before, byte for byte, be it as a mere receipt. Equal
 // bytes of another type are no duplicate.
 class EInvoiceDuplicates {
 public:
@@ -17,7 +17,7 @@ public:
     explicit EInvoiceDuplicates(const database::SQLiteStore& store);
 
     struct File {
-        std::string source_type; // "EINV_XML", "ZUGFERD_PDF", "IMAGE" or empty for any other file
+        std::string source_type; // "EINV_XML", "ZUGFERD_PDF" or empty for any other file
         std::string sha256; // empty for a file that cannot be read
     };
     static File examine(const std::filesystem::path& path);

@@ -316,10 +316,8 @@ std::string delete_receipt(const database::SQLiteStore& store, const std::string
     const auto document = IncomingDocuments(store).get_incoming_document(document_id);
     if (!document)
         return {};
-    const auto payments
-        = BankLinks(store).count_bank_tx_links_for_target(TARGET_TYPE_INCOMING_DOC, document_id);
     if (auto refusal
-        = einvoice::refusal_to_delete(*document, einvoice::read_finance_gate(store, document_id), payments);
+        = einvoice::refusal_to_delete(*document, einvoice::read_finance_gate(store, document_id));
         !refusal.empty())
         return refusal;
     IncomingDocuments(store).delete_incoming_document(document_id);

@@ -74,7 +74,8 @@ bool holds_einvoice(const std::filesystem::path& file, const std::function<bool(
 std::string add_receipt(
     const database::SQLiteStore& store, const std::filesystem::path& file, const Json& payment = nullptr);
 
-// Looks at the stored state again and answers why it may not be deleted, for the user. Otherwise it is gone.
+// Looks at the stored state again and answers why it may not be deleted, for the user. Otherwise it is gone
+// and its payments are free again, which the audit trail keeps.
 std::string delete_receipt(const database::SQLiteStore& store, const std::string& document_id);
 
 }

@@ -22,8 +22,6 @@ struct Receipt {
     bool is_manual() const;
     // E-invoices count once they are valid and released.
     bool is_in_books() const { return !is_einvoice() || gate.is_open(); }
-    // Why it cannot be deleted, in words for the user; empty when it can.
-    std::string refusal_to_delete() const { return einvoice::refusal_to_delete(document, gate, links); }
     MetadataState metadata() const { return metadata_state(document, links > 0); }
 };
 

@@ -170,11 +170,8 @@ Statement read_camt053(std::string_view bytes)
     const auto document = parse_foreign_xml(bytes);
     const auto* root = xmlDocGetRootElement(document.get());
     Statement result;
-    const auto statements = descendants(root, "Stmt");
-    if (statements.empty())
-        result.refusal = "Die Datei ist keine CAMT.053-Datei.";
     int number = 0;
-    for (const auto* statement : statements) {
+    for (const auto* statement : descendants(root, "Stmt")) {
         const auto* account = child(statement, "Acct");
         const Party owner{text_or(text_at(account, {"Ownr", "Nm"}), text_at(account, {"Ownr", "Pty", "Nm"})),
             text_at(account, {"Id", "IBAN"}), {}};

@@ -283,10 +283,7 @@ Statement read_mt940(std::string_view text)
     std::string currency = "EUR";
     std::string reference;
     bool has_transaction = false;
-    const auto fields = split_fields(text);
-    if (fields.empty())
-        result.refusal = "Die Datei ist keine MT940-Datei.";
-    for (const auto& field : fields) {
+    for (const auto& field : split_fields(text)) {
         if (field.tag == "20")
             reference = trimmed(field.lines.front());
         else if (field.tag == "60F" || field.tag == "60M" || field.tag == "62F" || field.tag == "62M")

@@ -11,7 +11,6 @@
 
 #include <algorithm>
 #include <cctype>
-#include <fmt/format.h>
 
 namespace orvedo::finance {
 
@@ -20,38 +19,13 @@ namespace {
 struct Format {
     StatementFormat format;
     const char* name;
-    const char* label; // for the user
     std::initializer_list<std::string_view> extensions;
 };
 const Format FORMATS[] = {
-    {StatementFormat::camt053, "CAMT053", "CAMT.053", {".xml"}},
-    {StatementFormat::mt940, "MT940", "MT940", {".mt940", ".sta"}},
-    {StatementFormat::csv, "CSV", "CSV", {".csv"}},
+    {StatementFormat::camt053, "CAMT053", {".xml"}},
+    {StatementFormat::mt940, "MT940", {".mt940", ".sta"}},
+    {StatementFormat::csv, "CSV", {".csv"}},
 };
-
-const Format& find_format(StatementFormat format)
-{
-    return *std::ranges::find(FORMATS, format, &Format::format);
-}
-
-// In capitals.
-std::string read_head(std::string_view bytes)
-{
-    auto head = decode_text(bytes.substr(0, 4096)).value_or(std::string(bytes.substr(0, 4096)));
-    std::ranges::transform(head, head.begin(), [](unsigned char letter) { return std::toupper(letter); });
-    return head;
-}
-
-// By the marks that only these formats have.
-std::optional<StatementFormat> find_marks(const std::string& head)
-{
-    const auto has = [&](std::string_view part) { return head.find(part) != std::string::npos; };
-    if (has("<BKTOCSTMRSTMT") || has("<NTRY>"))
-        return StatementFormat::camt053;
-    if (has(":20:") && has(":25:") && has(":61:") && (has(":28:") || has(":28C:")))
-        return StatementFormat::mt940;
-    return std::nullopt;
-}
 
 std::string decoded(std::string_view bytes)
 {
@@ -61,51 +35,11 @@ std::string decoded(std::string_view bytes)
     return *std::move(text);
 }
 
-Statement read_as(StatementFormat format, std::string_view bytes)
-{
-    switch (format) {
-    case StatementFormat::camt053:
-        return read_camt053(bytes);
-    case StatementFormat::mt940:
-        return read_mt940(decoded(bytes));
-    case StatementFormat::csv:
-        break;
-    }
-    return read_bank_csv(decoded(bytes));
-}
-
-bool is_bank_csv(std::string_view bytes)
-{
-    const auto text = decode_text(bytes);
-    try {
-        return text && !read_bank_csv(*text).entries.empty();
-    } catch (const CsvError&) {
-        return false;
-    }
-}
-
-// For a file that could not be read as what the user took it for. Empty when it may be that all the same.
-std::string name_other_format(StatementFormat chosen, std::string_view bytes)
-{
-    const auto head = read_head(bytes);
-    auto found = find_marks(head);
-    if (!found && is_bank_csv(bytes))
-        found = StatementFormat::csv;
-    const auto* label = find_format(chosen).label;
-    if (found && found != chosen)
-        return fmt::format(
-            "Die Datei ist keine {}-Datei, sondern eine {}-Datei.", label, find_format(*found).label);
-    const bool is_xml = trimmed(head).starts_with('<');
-    return !found && is_xml != (chosen == StatementFormat::camt053)
-        ? fmt::format("Die Datei ist keine {}-Datei.", label)
-        : "";
-}
-
 }
 
 const char* statement_format_name(StatementFormat format)
 {
-    return find_format(format).name;
+    return std::ranges::find(FORMATS, format, &Format::format)->name;
 }
 
 std::optional<StatementFormat> detect_statement_format(
@@ -116,24 +50,36 @@ std::optional<StatementFormat> detect_statement_format(
         if (std::ranges::find(format.extensions, extension) != format.extensions.end())
             return format.format;
 
-    const auto head = read_head(bytes);
-    if (const auto marked = find_marks(head))
-        return marked;
-    return head.find_first_of(";,") == std::string::npos ? std::nullopt : std::optional(StatementFormat::csv);
+    auto head = decode_text(bytes.substr(0, 4096)).value_or(std::string(bytes.substr(0, 4096)));
+    std::ranges::transform(head, head.begin(), [](unsigned char letter) { return std::toupper(letter); });
+    const auto has = [&](std::string_view part) { return head.find(part) != std::string::npos; };
+    if (has("<BKTOCSTMRSTMT") || has("<NTRY>"))
+        return StatementFormat::camt053;
+    if (has(":20:") && has(":25:") && has(":61:") && (has(":28:") || has(":28C:")))
+        return StatementFormat::mt940;
+    if (has(";") || has(","))
+        return StatementFormat::csv;
+    return std::nullopt;
 }
 
 Statement read_statement(StatementFormat format, std::string_view bytes)
 {
     try {
-        auto statement = read_as(format, bytes);
-        if (!statement.refusal.empty())
-            statement.refusal = text_or(name_other_format(format, bytes), statement.refusal);
-        return statement;
+        switch (format) {
+        case StatementFormat::camt053:
+            return read_camt053(bytes);
+        case StatementFormat::mt940:
+            return read_mt940(decoded(bytes));
+        case StatementFormat::csv:
+            return read_bank_csv(decoded(bytes));
+        }
     } catch (const XmlError& error) {
-        throw StatementError(text_or(name_other_format(format, bytes), error.what()));
+        const bool is_camt = detect_statement_format({}, bytes) == StatementFormat::camt053;
+        throw StatementError(is_camt ? error.what() : "Die Datei ist keine CAMT.053-Datei.");
     } catch (const CsvError& error) {
-        throw StatementError(text_or(name_other_format(format, bytes), error.what()));
+        throw StatementError(error.what());
     }
+    return {};
 }
 
 std::optional<double> parse_bank_amount(std::string_view text)

@@ -5,7 +5,6 @@
 #include "einvoice/incoming/page.h"
 #include "einvoice/incoming/stored_checks.h"
 #include "einvoice/incoming/vendor_data.h"
-#include "einvoice/incoming/view_log.h"
 #include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -154,22 +153,19 @@ DrawnReceivedPage draw_received_page(const ReceivedDocument& document, const dat
     return {std::move(page)};
 }
 
-std::string proposed_page_name(const ReceivedDocument& document)
+fs::path proposed_page_file(const ReceivedDocument& document)
 {
     const auto name = to_path(text_at(document.record, "source_filename"));
-    return pdf::PdfOutputService().suggest_filename(
-        pdf::PdfOutputKind::INCOMING, {{"file_stem", from_path(name.stem())}});
+    return *pdf::PdfOutputService().choose_save_as_path(
+        {.kind = pdf::PdfOutputKind::INCOMING, .context = {{"file_stem", from_path(name.stem())}}});
 }
 
-void save_received_page(const database::SQLiteStore* store, const ReceivedDocument& document,
-    const fs::path& page, const fs::path& target)
+void save_received_page(
+    const database::SQLiteStore* store, const std::string& id, const fs::path& page, const fs::path& target)
 {
     copy_file_atomic(page, target);
-    einvoice::log_view_event("pdf_save_ok",
-        {{"xml_file", text_at(document.record, "source_filename")}, {"out_pdf", from_path(target.filename())},
-            {"bundle_id", einvoice::describe_visualisation()["bundle_id"]}});
     if (store)
-        record_page(*store, document.id, target);
+        record_page(*store, id, target);
 }
 
 }

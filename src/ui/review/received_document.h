@@ -58,11 +58,10 @@ struct DrawnReceivedPage {
 DrawnReceivedPage draw_received_page(const ReceivedDocument& document, const database::SQLiteStore* store,
     const std::function<bool()>& cancelled);
 
-// "incoming_Rechnung-17_20260131_101500.pdf"
-std::string proposed_page_name(const ReceivedDocument& document);
-// A copy of the page for the user. With a store the history of the document names it. Throws when it cannot
-// be written.
-void save_received_page(const database::SQLiteStore* store, const ReceivedDocument& document,
+// "incoming_Rechnung-17_20260131_101500.pdf" among the exports.
+std::filesystem::path proposed_page_file(const ReceivedDocument& document);
+// A copy of the page. With a store the history of the document names it. Throws when it cannot be written.
+void save_received_page(const database::SQLiteStore* store, const std::string& id,
     const std::filesystem::path& page, const std::filesystem::path& target);
 
 }

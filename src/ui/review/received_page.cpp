@@ -3,13 +3,11 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/intake.h"
 #include "einvoice/incoming/page.h"
-#include "einvoice/incoming/sent_before.h"
 #include "einvoice/incoming/view_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "pdf/export/pdf_output.h"
 #include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_preview.h"
@@ -19,7 +17,6 @@
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
-#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/entry_menu.h"
@@ -43,12 +40,6 @@ const Logger LOG("received_invoices");
 
 constexpr int WIDE = 1280;
 constexpr const char* WAIT_FOR_CHECK = "⏳ Validierung läuft... (ca. 15-20s)";
-constexpr const char* JAVA_NEEDED
-    = "Für VIS→PDF (FOP) wird Java benötigt. Bitte Java installieren und Orvedo neu starten.\n\n"
-      "IT-Admin: java muss im PATH verfügbar sein.\n\n"
-      "Orvedo lädt keine Installationsdateien herunter.\n"
-      "Installation erfolgt lokal außerhalb des Tools.\n\n"
-      "Ohne Java ist diese Funktion nicht verfügbar. Details siehe Hilfe → E-Rechnung → Voraussetzungen.";
 
 // A card whose content touches its frame.
 Card* make_full_card(const QString& title, QWidget* content)
@@ -246,11 +237,9 @@ void ReceivedInvoicePage::choose_file()
         is_xml ? "XML (*.xml *.XML);;Alle Dateien (*)" : "PDF-Dateien (*.pdf *.PDF);;Alle Dateien (*)");
     if (path.isEmpty())
         return;
-    const auto file = path_from_qt(path);
     if (is_xml)
-        einvoice::log_view_event("import_selected",
-            {{"xml_file", from_path(file.filename())}, {"diag", einvoice::describe_visualisation()}});
-    take_in_file(file);
+        einvoice::log_view_step("import_selected", {{"xml_file", from_qt(QFileInfo(path).fileName())}});
+    take_in_file(path_from_qt(path));
 }
 
 void ReceivedInvoicePage::take_in_file(const fs::path& file)
@@ -276,8 +265,8 @@ void ReceivedInvoicePage::take_in_file(const fs::path& file)
                         + to_qt(taken.message),
                     this);
             if (!taken.sent_before.empty())
-                notify_warning(
-                    "Schon vorhanden", to_qt(einvoice::SENT_BEFORE + ("\n" + taken.sent_before)), this);
+                app_.notify("Schon vorhanden, bitte nicht doppelt zahlen: " + to_qt(taken.sent_before),
+                    Notice::warning);
         });
 }
 
@@ -336,7 +325,7 @@ void ReceivedInvoicePage::checked(const std::string& id, const std::string& prob
     app_.received_document_changed(id);
     show_verdict();
     if (kind_ == ReceivedKind::xrechnung && problem.empty() && id == document_.id)
-        preview_->has(PreviewKind::page) ? export_page() : preview_->draw_page([this] { export_page(); });
+        preview_->draw_page([this] { export_page(); });
     if (kind_ == ReceivedKind::zugferd)
         app_.notify(problem.empty() ? "Incoming-PDF Validierung abgeschlossen"
                                     : "Incoming-PDF Validierung mit Hinweis abgeschlossen",
@@ -353,19 +342,20 @@ void ReceivedInvoicePage::decide(void (*decision)(AppContext&, QWidget*, Receive
 
 void ReceivedInvoicePage::save_page()
 {
+    if (document_.xml.empty())
+        return set_status("Status: ❌ XML-Datei nicht gefunden");
     const auto page = preview_->page();
     if (page.empty())
-        return draw_page_to_save();
-    const auto document = document_;
+        return preview_->draw_page([this] { preview_->page().empty() ? tell_problem() : save_page(); });
+    const auto id = document_.id;
     const auto target = ask_save_file(this,
-        {"Als PDF speichern...",
-            app_.resolve_default_export_dir() + "/" + to_qt(proposed_page_name(document)),
-            "PDF (*.pdf);;Alle Dateien (*)", ".pdf"});
+        {"Als PDF speichern...", to_qt(proposed_page_file(document_)), "PDF (*.pdf);;Alle Dateien (*)",
+            ".pdf"});
     if (target.isEmpty())
         return;
     try {
         const auto store = app_.may_write() ? app_.repositories().repo() : nullptr;
-        save_received_page(store.get(), document, page, path_from_qt(target));
+        save_received_page(store.get(), id, page, path_from_qt(target));
         set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
         notify_info("PDF erstellt", "PDF erfolgreich erstellt:\n" + target, this);
     } catch (const std::exception& error) {
@@ -373,22 +363,12 @@ void ReceivedInvoicePage::save_page()
     }
 }
 
-void ReceivedInvoicePage::draw_page_to_save()
+void ReceivedInvoicePage::tell_problem()
 {
-    if (document_.xml.empty())
-        return set_status("Status: ❌ XML-Datei nicht gefunden");
-    bool can_draw = false;
-    run_with_progress(this, "Java wird gesucht …", [&] { can_draw = einvoice::can_draw_pages(); });
-    if (!can_draw) {
-        set_status("Status: ❌ Java Runtime fehlt (VIS→PDF blockiert)");
-        return notify_error("Java Runtime erforderlich", JAVA_NEEDED, this);
-    }
-    preview_->draw_page([this] {
-        if (preview_->page().empty())
-            notify_error("PDF-Fehler", "PDF konnte nicht erstellt werden:\n" + preview_->problem(), this);
-        else
-            save_page();
-    });
+    const auto& problem = preview_->problem();
+    problem == einvoice::JAVA_NEEDED
+        ? notify_error("Java Runtime erforderlich", problem, this)
+        : notify_error("PDF-Fehler", "PDF konnte nicht erstellt werden:\n" + problem, this);
 }
 
 // Whoever has checked an invoice finds its page among his exports.
@@ -399,9 +379,8 @@ void ReceivedInvoicePage::export_page()
     const auto store = app_.may_write() ? app_.repositories().repo() : nullptr;
     checks_.submit(
         [store, document = document_, page = preview_->page()] {
-            const auto folder = pdf::PdfOutputService().get_default_output_dir(pdf::PdfOutputKind::INCOMING);
-            const auto target = folder / to_path(proposed_page_name(document));
-            save_received_page(store.get(), document, page, target);
+            const auto target = proposed_page_file(document);
+            save_received_page(store.get(), document.id, page, target);
             return target;
         },
         [this](const fs::path& target) {
@@ -426,10 +405,12 @@ void ReceivedInvoicePage::show_view_menu()
     QMenu menu(this);
     menu.addAction("XRechnung-Visualisierung", this,
         guarded("received.view", [this] { preview_->choose(PreviewKind::text); }));
-    for (const auto& [text, kind] : {std::pair("PDF-Vorschau", PreviewKind::page),
-             std::pair("Visualisierung-Vorschau", PreviewKind::text)})
-        menu.addAction(text, this, guarded("received.view", [this, kind = kind] { preview_->choose(kind); }))
-            ->setEnabled(preview_->has(kind));
+    menu.addAction(
+            "PDF-Vorschau", this, guarded("received.view", [this] { preview_->choose(PreviewKind::page); }))
+        ->setEnabled(!preview_->page().empty());
+    menu.addAction("Visualisierung-Vorschau", this,
+            guarded("received.view", [this] { preview_->choose(PreviewKind::text); }))
+        ->setEnabled(preview_->has_text());
     menu.exec(below(*view_));
 }
 

@@ -59,7 +59,7 @@ private:
     void checked(const std::string& id, const std::string& problem);
     void decide(void (*decision)(AppContext&, QWidget*, ReceivedDocument));
     void save_page();
-    void draw_page_to_save();
+    void tell_problem();
     void export_page();
     void show_view_menu();
     void show_open_menu();

@@ -14,7 +14,6 @@
 #include <QBoxLayout>
 #include <QPlainTextEdit>
 #include <QPushButton>
-#include <QSignalBlocker>
 #include <QStackedWidget>
 #include <QTabBar>
 
@@ -53,6 +52,7 @@ ReceivedPreview::ReceivedPreview(
     set_tab_look(views_, TabLook::segments);
     views_->addTab("Visualisierung");
     views_->addTab("PDF");
+    views_->setCurrentIndex(int(PreviewKind::page));
     for (auto* widget : std::initializer_list<QWidget*>{shown_, views_})
         widget->setVisible(kind == ReceivedKind::xrechnung);
     head()->insertWidget(1, shown_);
@@ -60,7 +60,6 @@ ReceivedPreview::ReceivedPreview(
     head()->addWidget(open_);
     body()->addWidget(stack_, 1);
     connect(views_, &QTabBar::currentChanged, this, guarded("received.preview", [this] {
-        preferred_ = PreviewKind(views_->currentIndex());
         if (wants_text())
             draw_text();
         show_view();
@@ -85,10 +84,6 @@ void ReceivedPreview::show_document(const ReceivedDocument& document)
     text_page_.clear();
     page_text_.clear();
     page_notice_.clear();
-    {
-        const QSignalBlocker quiet(views_);
-        views_->setCurrentIndex(int(has(preferred_) ? preferred_ : PreviewKind::page));
-    }
     if (wants_text())
         draw_text();
     show_view();
@@ -101,17 +96,6 @@ void ReceivedPreview::choose(PreviewKind kind)
     views_->setCurrentIndex(int(kind));
 }
 
-bool ReceivedPreview::has(PreviewKind kind) const
-{
-    return kind == PreviewKind::page ? !document_.page.empty()
-                                     : !document_.id.empty() && is_file(text_drawing());
-}
-
-std::filesystem::path ReceivedPreview::text_drawing() const
-{
-    return einvoice::drawing_folder(document_.id) / "Rechnung.html";
-}
-
 bool ReceivedPreview::wants_text() const
 {
     return views_->currentIndex() == int(PreviewKind::text);
@@ -120,6 +104,8 @@ bool ReceivedPreview::wants_text() const
 // A page that was drawn once is stored with its document.
 void ReceivedPreview::draw_page(std::function<void()> then)
 {
+    if (!document_.page.empty())
+        return then();
     on_status_("Status: ⏳ PDF-Erzeugung läuft...");
     page_notice_ = "PDF-Erzeugung läuft...";
     show_view();
@@ -132,10 +118,11 @@ void ReceivedPreview::draw_page(std::function<void()> then)
             document_.page = drawn.page;
             page_notice_ = to_qt(drawn.problem);
             on_status_(drawn.problem.empty() ? "Status: ✅ PDF gespeichert (" + file_name(drawn.page) + ")"
-                                             : "Status: ❌ PDF-Erzeugung fehlgeschlagen (Details im Log)");
+                    : drawn.problem == einvoice::JAVA_NEEDED
+                    ? "Status: ❌ Java Runtime fehlt (VIS→PDF blockiert)"
+                    : "Status: ❌ PDF-Erzeugung fehlgeschlagen (Details im Log)");
             show_view();
-            if (then)
-                then();
+            then();
         });
 }
 
@@ -144,7 +131,7 @@ void ReceivedPreview::draw_text()
     if (document_.xml.empty() || !text_page_.empty())
         return;
     page_text_ = "Visualisierung wird erzeugt …";
-    const auto target = text_drawing();
+    const auto target = einvoice::drawing_folder(document_.id) / "Rechnung.html";
     texts_.ask(
         [xml = document_.xml, target, stop = stop_] {
             fs::create_directories(target.parent_path());

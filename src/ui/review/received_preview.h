@@ -26,17 +26,16 @@ public:
 
     void show_document(const ReceivedDocument& document);
     void choose(PreviewKind kind);
-    bool has(PreviewKind kind) const;
     const std::filesystem::path& page() const { return document_.page; }
-    const QString& problem() const { return page_notice_; } // why there is none
-    // Does something then, unless another document is shown.
-    void draw_page(std::function<void()> then = {});
+    bool has_text() const { return !text_page_.empty(); }
+    const QString& problem() const { return page_notice_; } // why there is no page
+    // Does something once there is one, or none can be had, unless another document is shown by then.
+    void draw_page(std::function<void()> then = [] {});
 
 private:
     using Stop = std::shared_ptr<std::atomic<bool>>;
 
     bool wants_text() const;
-    std::filesystem::path text_drawing() const;
     void draw_text();
     void open_original();
     void show_view();
@@ -44,7 +43,6 @@ private:
     AppContext& app_;
     std::function<void(const QString&)> on_status_;
     ReceivedDocument document_;
-    PreviewKind preferred_ = PreviewKind::page; // as the user chose it last, maybe for another document
     std::filesystem::path text_page_; // the original of the text
     QString page_text_; // what it says, or why it is missing
     QString page_notice_; // in place of a page that is not there yet, or never will be

@@ -112,7 +112,7 @@ TEST_F(IncomingDocumentsTest, SaysWhyADecisionIsRefused)
         const std::pair<std::string, std::string> refusals[]
             = {{refusal_to_accept(document, gate), each.accept},
                 {refusal_to_reject(document, gate), each.reject},
-                {refusal_to_delete(document, gate, 0), each.erase}};
+                {refusal_to_delete(document, gate), each.erase}};
         for (const auto& [refusal, begin] : refusals) {
             EXPECT_EQ(refusal.empty(), begin.empty()) << refusal;
             EXPECT_TRUE(refusal.starts_with(begin)) << refusal;
@@ -129,7 +129,6 @@ TEST_F(IncomingDocumentsTest, DecidesOnWhatIsStoredNow)
     EXPECT_TRUE(documents_.read_finance_gates().at("d").is_open());
     EXPECT_EQ(reject_for_finance(store_, "d", "erechnung_inbox"), "");
     EXPECT_FALSE(read_finance_gate(store_, "d").is_open());
-    EXPECT_TRUE(read_finance_gate(store_, "d").was_released);
     // A rejection can be taken back.
     EXPECT_EQ(accept_for_finance(store_, "d", "erechnung_inbox"), "");
 }

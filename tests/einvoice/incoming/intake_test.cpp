@@ -5,7 +5,6 @@
 #include "einvoice/incoming/finance_gate.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/reader.h"
-#include "einvoice/incoming/sent_before.h"
 #include "einvoice/incoming/vendor_data.h"
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
@@ -142,38 +141,12 @@ TEST_F(IntakeTest, AmountsOfACreditNoteComeBack)
 
 TEST_F(IntakeTest, KnowsAnInvoiceThatWasSentBefore)
 {
-    const auto xml = sample("einvoices/factur-x/EN16931_Einfach.xml");
-    const auto pdf = sample("zugferd/pdf/EN16931_Einfach_fx.pdf");
-    for (const auto& [first, second] : {std::pair(xml, pdf), std::pair(pdf, xml)}) {
-        for (const auto& document : documents_.list_incoming_documents())
-            documents_.delete_incoming_document(text_at(document, "id"));
-        EXPECT_EQ(take_in(store_, first).sent_before, "");
-        EXPECT_EQ(take_in(store_, second).sent_before, "Rechnung 471102 von Lieferant GmbH vom 05.03.2018");
-    }
-
-    // Typed by hand, and known by the vendor's number alone.
-    const auto vendor = vendor_of(read_invoice_file(xml));
-    parties::Vendors(*store_).upsert_vendor(
-        {.vendor_number = "L1", .name = "Lieferant", .vat_id = vendor.vat_id});
-    const struct {
-        const char *number, *name, *vendor_number, *date;
-        const char* found;
-    } cases[] = {
-        {"4711-02", "LIEFERANT GMBH", "", "2023-01-05", "Rechnung 4711-02 von LIEFERANT GMBH vom 05.01.2023"},
-        {"471102", "Baumarkt", "L1", "", "Rechnung 471102 von Baumarkt"},
-        {"471102", "Baumarkt", "", "", ""},
-        {"471103", "Lieferant GmbH", "L1", "", ""},
-    };
-    for (const auto& [number, name, vendor_number, date, found] : cases) {
-        for (const auto& document : documents_.list_incoming_documents())
-            documents_.delete_incoming_document(text_at(document, "id"));
-        documents_.upsert_incoming_document(
-            {{"id", "scan"}, {"source_type", "PDF"}, {"invoice_number", number}, {"vendor_name_raw", name},
-                {"vendor_number", vendor_number}, {"invoice_date", date}});
-        EXPECT_EQ(take_in(store_, xml).sent_before, found) << number << name;
-        EXPECT_EQ(find_sent_before(*store_, "scan").empty(), std::string_view(found).empty())
-            << number << name;
-    }
+    const auto xml = take_in(store_, sample("einvoices/factur-x/EN16931_Einfach.xml"));
+    EXPECT_EQ(xml.sent_before, "");
+    documents_.change_incoming_document(xml.id, {{"vendor_name_raw", "as he is stored"}});
+    EXPECT_EQ(take_in(store_, sample("zugferd/pdf/EN16931_Einfach_fx.pdf")).sent_before,
+        "Rechnung 471102 von Lieferant GmbH");
+    EXPECT_EQ(take_in(store_, sample("zugferd/pdf/BASIC_Einfach_fx.pdf")).sent_before, "");
 }
 
 TEST_F(IntakeTest, BothSyntaxesGiveTheSameVendor)

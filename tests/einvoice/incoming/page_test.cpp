@@ -7,6 +7,7 @@
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
+#include "platform/identity.h"
 #include "support/official_bundle.h"
 
 #include <gtest/gtest.h>
@@ -91,22 +92,20 @@ TEST_F(PageTest, AFailureLeavesTheOldPageAndSaysWhy)
     EXPECT_EQ(join(events, " "), "pdf_save_start pdf_save_error pdf_save_start pdf_save_error");
 }
 
-TEST(ViewLog, NamesNoFolder)
+TEST_F(PageTest, WithoutJavaTheLogSaysSoAndNamesNoFolder)
 {
-    const std::pair<const char*, const char*> cases[] = {
-        {R"(Saxon failed on C:\Users\x\data\a.xml)", "Saxon failed on <PATH>"},
-        {R"("\\server\share\f.xml" fehlt)", R"("<PATH>" fehlt)"},
-        {"cannot copy [/home/x/a.xml] now", "cannot copy [<PATH> now"},
-        {"UBL/CII nach https://a.de/b, 3 / 4", "UBL/CII nach https://a.de/b, 3 / 4"},
-    };
-    for (const auto& [message, masked] : cases)
-        EXPECT_EQ(mask_paths(message), masked);
-
-    const test::TemporaryAppData data;
-    log_view_event("import_ok", {{"xml_file", R"(\\server\share\f.xml)"}});
-    EXPECT_EQ(
-        text_at(parse_json(test::read_text(get_logs_root() / "xml_visualization.log")).value(), "xml_file"),
-        "f.xml");
+    if (!activate_bundle())
+        GTEST_SKIP() << "official bundle, Java or Saxon not found";
+    const auto former_path = platform::environment("PATH");
+    ::setenv("PATH", data_.scratch().c_str(), 1);
+    const auto invoice = test::standards_data("einvoices/xrechnung-ubl/01.01a-INVOICE_ubl.xml");
+    EXPECT_EQ(draw_page({.xml = invoice, .target = target_}).message, JAVA_NEEDED);
+    ::setenv("PATH", former_path.c_str(), 1);
+    const std::runtime_error error(R"(Saxon failed on C:\Users\x\data\a.xml, "\\server\share\f.xml" fehlt)");
+    log_view_step("preview_error", {{"xml_file", "a.xml"}}, &error);
+    const auto log = test::read_text(get_logs_root() / "xml_visualization.log");
+    EXPECT_NE(log.find(R"("event": "pdf_save_blocked_java_missing", "java_ok": false)"), log.npos) << log;
+    EXPECT_NE(log.find(R"("error": "Saxon failed on <PATH> \"<PATH>\" fehlt")"), log.npos) << log;
 }
 
 }

@@ -62,25 +62,10 @@ TEST_F(ReceiptsTest, ListsDocumentsWithWhatIsKnownOfThem)
     EXPECT_EQ(einvoice::accept_for_finance(store_, "xr", "erechnung_inbox"), "");
     EXPECT_TRUE(read_receipts(store_)[1].is_in_books());
     EXPECT_THAT(delete_receipt(store_, "xr"), HasSubstr("Freigegebene Eingänge"));
+    EXPECT_EQ(einvoice::reject_for_finance(store_, "xr", "erechnung_inbox"), "");
+    EXPECT_TRUE(read_receipts(store_)[1].gate.was_released);
+    EXPECT_THAT(delete_receipt(store_, "xr"), HasSubstr("muss aufbewahrt werden"));
     EXPECT_EQ(read_receipts(store_).size(), 2u);
-}
-
-TEST_F(ReceiptsTest, KeepsWhatWasReleasedOrPaid)
-{
-    for (const auto* id : {"released", "paid", "mistake"}) {
-        documents_.upsert_incoming_document({{"id", id}, {"source_type", "EINV_XML"}});
-        documents_.append_incoming_document_event(id, "validated", {{"status", "GREEN"}});
-    }
-    einvoice::accept_for_finance(store_, "released", "erechnung_inbox");
-    BankLinks(store_).create_bank_tx_link(book(-20), "paid", 20, TARGET_TYPE_INCOMING_DOC);
-    for (const auto* id : {"released", "paid", "mistake"})
-        einvoice::reject_for_finance(store_, id, "erechnung_inbox");
-
-    for (const auto& receipt : read_receipts(store_))
-        EXPECT_EQ(receipt.refusal_to_delete(), delete_receipt(store_, receipt.id())) << receipt.id();
-    EXPECT_TRUE(documents_.get_incoming_document("released"));
-    EXPECT_TRUE(documents_.get_incoming_document("paid"));
-    EXPECT_FALSE(documents_.get_incoming_document("mistake"));
 }
 
 TEST_F(ReceiptsTest, NothingStaysOfAReceiptThatCannotBeLinked)
@@ -222,7 +207,6 @@ TEST_F(ReceiptsTest, RecognisesAFileThatWasTakenInBefore)
     ASSERT_TRUE(receipt);
     EXPECT_THAT(
         EInvoiceDuplicates::question("again.pdf", scan, *receipt), HasSubstr("als Beleg hinzugefügt."));
-
     add_receipt(store_, file("photo.jpg", "JFIF"));
     EXPECT_TRUE(EInvoiceDuplicates(store_).find(EInvoiceDuplicates::examine(file("again.JPG", "JFIF"))));
 

@@ -174,8 +174,9 @@ const Change CHANGES[] = {
         [](Desk& at) { parties::Companies(at.store).delete_company({.name = "Muster GmbH"}); }},
     {"öffnet den Beleg",
         [](Desk& at) {
-            einvoice::IncomingDocuments(at.store).append_incoming_document_event(
-                "in-1", "validated", {{"von", at.name}});
+            for (const char* event : {"validated", "updated"})
+                einvoice::IncomingDocuments(at.store).append_incoming_document_event(
+                    "in-1", event, {{"von", at.name}});
         }},
     {"beschriftet den Beleg",
         [](Desk& at) {

@@ -1,8 +1,6 @@
 #include "ui/finance/incoming/einvoice_import.h"
 
-#include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/intake.h"
-#include "einvoice/incoming/sent_before.h"
 #include "finance/incoming/duplicates.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -34,7 +32,7 @@ struct Outcome {
     int pdf = 0;
     int failed = 0; // skipped ones too
     std::vector<std::pair<std::string, int>> reasons; // in the order of their first occurrence
-    std::vector<std::string> sent_before;
+    std::string sent_before;
 
     void fail(const std::string& reason)
     {
@@ -65,7 +63,7 @@ struct Outcome {
         for (size_t i = 0; i < std::min(NAMED, ranked.size()); ++i)
             text += fmt::format("\n- {}: {}", ranked[i].first, ranked[i].second);
         if (!sent_before.empty())
-            text += fmt::format("\n\n{}\n- {}", einvoice::SENT_BEFORE, join(sent_before, "\n- "));
+            text += "\n\nSchon vorhanden, bitte nicht doppelt zahlen:" + sent_before;
         return text;
     }
 };
@@ -122,7 +120,7 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
                 from_path(path.filename()), place.of, number, outcome.xml + outcome.pdf, outcome.failed),
             double(number) / double(place.of));
         ++number;
-        if (!einvoice::IncomingDocuments::is_erechnung_incoming_source_type(content.source_type)) {
+        if (content.source_type.empty()) {
             outcome.fail("Weder XML noch PDF");
             continue;
         }
@@ -133,7 +131,7 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
         }
         last_id = received.id;
         if (!received.sent_before.empty())
-            outcome.sent_before.push_back(received.sent_before);
+            outcome.sent_before += "\n- " + received.sent_before;
         if (!received.status.empty()) {
             outcome.fail(received.message); // stored all the same, with that verdict
             continue;
@@ -147,15 +145,6 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
     return last_id;
 }
 
-}
-
-bool confirm_duplicate(AppContext& app, const QString& path, QWidget* parent)
-{
-    const auto store = app.repositories().repo();
-    auto files = examine(parent, {path});
-    if (Outcome outcome; store)
-        leave_out_duplicates(*store, files, outcome, parent);
-    return !files.empty();
 }
 
 void import_einvoices(AppContext& app, QWidget* parent)

@@ -8,7 +8,5 @@ namespace orvedo::ui {
 void import_einvoices(AppContext& app, QWidget* parent);
 // The same for files that he has chosen already.
 void import_einvoices(AppContext& app, const QStringList& paths, QWidget* parent);
-// Asks about a file that was taken in before. False when the user leaves it out.
-bool confirm_duplicate(AppContext& app, const QString& path, QWidget* parent);
 
 }

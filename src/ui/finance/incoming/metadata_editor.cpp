@@ -1,6 +1,5 @@
 #include "ui/finance/incoming/metadata_editor.h"
 
-#include "einvoice/incoming/sent_before.h"
 #include "foundation/json_access.h"
 #include "ui/contracts/store_for_writing.h"
 #include "ui/finance/incoming/receipt_rows.h"
@@ -22,7 +21,6 @@ namespace {
 
 constexpr int WIDTH = 640;
 constexpr int NOTE_HEIGHT = 120;
-constexpr int HINT_MS = 8000; // enough to read a number and a name
 const QPoint FROM_WINDOW_CORNER(36, 92);
 
 QLineEdit* make_amount()
@@ -135,8 +133,6 @@ void MetadataEditor::save()
         return;
     }
     const auto id = document_id();
-    if (const auto before = einvoice::find_sent_before(*store, id); !before.empty())
-        toast(to_qt(einvoice::SENT_BEFORE + ("\n" + before)), NoticeKind::warning, parentWidget(), HINT_MS);
     accept();
     app_.received_document_changed(id);
 }

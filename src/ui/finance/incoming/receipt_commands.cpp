@@ -1,8 +1,11 @@
 #include "ui/finance/incoming/receipt_commands.h"
 
 #include "einvoice/incoming/active_content.h"
-#include "einvoice/incoming/sent_before.h"
+#include "einvoice/incoming/intake.h"
+#include "einvoice/incoming/reader.h"
+#include "einvoice/incoming/vendor_data.h"
 #include "finance/bank/bank_links.h"
+#include "finance/incoming/duplicates.h"
 #include "finance/incoming/receipt_changes.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -60,13 +63,34 @@ Answer ask_how_to_add(const QString& path, bool has_payment, QWidget* parent)
         parent, {.yes = "Als E-Rechnung importieren", .no = "Nur als Beleg"});
 }
 
+// Asks about a file that is there already.
+bool is_wanted(AppContext& app, const std::filesystem::path& path, QWidget* parent)
+{
+    using finance::EInvoiceDuplicates;
+    const auto store = app.repositories().repo();
+    const auto file = EInvoiceDuplicates::examine(path);
+    const auto known = store ? EInvoiceDuplicates(*store).find(file) : std::nullopt;
+    return !known
+        || notify_confirm("Exaktes Duplikat erkannt", to_qt(EInvoiceDuplicates::question(path, file, *known)),
+            parent, {.loses_data = true});
+}
+
 }
 
 parties::Vendor vendor_prefill(const database::SQLiteStore& store, const Json& document)
 {
-    auto vendor = einvoice::sender_of(document);
+    const auto id = text_at(document, "id");
+    parties::Vendor vendor;
+    try {
+        if (const auto xml = einvoice::received_xml(id, text_at(document, "source_type")); !xml.empty())
+            vendor = einvoice::vendor_of(einvoice::read_invoice_file(xml));
+    } catch (const std::exception& error) {
+        LOG.info("No vendor data in the invoice: {}", error.what());
+    }
+    vendor.name = text_or(vendor.name, trimmed_at(document, "vendor_name_raw"));
+    vendor.vendor_number = trimmed_at(document, "vendor_number");
     if (vendor.vendor_number.empty())
-        vendor.vendor_number = parties::free_vendor_number(parties::Vendors(store), text_at(document, "id"));
+        vendor.vendor_number = parties::free_vendor_number(parties::Vendors(store), id);
     return vendor;
 }
 
@@ -153,7 +177,7 @@ void ReceiptCommands::reject(const Receipts& receipts)
 
 bool ReceiptCommands::remove(const Receipt& receipt)
 {
-    if (const auto refusal = receipt.refusal_to_delete(); !refusal.empty()) {
+    if (const auto refusal = einvoice::refusal_to_delete(receipt.document, receipt.gate); !refusal.empty()) {
         notify_warning("Löschen nicht möglich", to_qt(refusal), parent_);
         return false;
     }
@@ -363,7 +387,7 @@ std::string ReceiptCommands::add_receipt(const Json& payment, QWidget* parent)
     const auto choice = ask_how_to_add(path, !payment.is_null(), parent);
     if (choice == Answer::yes)
         import_einvoices(app_, {path}, parent);
-    if (choice != Answer::no || !confirm_duplicate(app_, path, parent))
+    if (choice != Answer::no || !is_wanted(app_, path_from_qt(path), parent))
         return {};
     std::string id;
     if (!write(

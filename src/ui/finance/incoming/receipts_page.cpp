@@ -509,7 +509,7 @@ void ReceiptsPage::show_menu()
     if (mode_ == ReceiptsMode::inbox) {
         menu.addSeparator();
         add("Im Detail prüfen", true, look(&ReceiptCommands::open_in_einvoices));
-        add("Löschen", receipt.refusal_to_delete().empty(),
+        add("Löschen", einvoice::refusal_to_delete(receipt.document, receipt.gate).empty(),
             [this](const Receipt& each) { commands_.remove(each); });
     }
     menu.exec(below(*more_));

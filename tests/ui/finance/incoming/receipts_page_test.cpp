@@ -195,13 +195,13 @@ TEST_F(ReceiptsView, AnInvoiceWithinAPdfNeedNotBeTyped)
         GTEST_SKIP() << "no standards data";
     auto told = add_file(pdf);
     EXPECT_TRUE(told.startsWith("Diese PDF enthält eine E-Rechnung.")) << told.toStdString();
-    EXPECT_FALSE(told.contains("Nummer schon vorhanden"));
+    EXPECT_FALSE(told.contains("Schon vorhanden"));
     EXPECT_TRUE(shows(*host_.inbox, 2));
     EXPECT_TRUE(shows(*host_.books, 2));
 
     const auto xml = orvedo::test::standards_data("einvoices/factur-x/BASIC_Einfach.xml");
     told = add_file(xml, "message_ok", [&] { import_einvoices(window_, &host_); });
-    EXPECT_TRUE(told.contains("Nummer schon vorhanden")) << told.toStdString();
+    EXPECT_TRUE(told.contains("Schon vorhanden")) << told.toStdString();
     EXPECT_TRUE(shows(*host_.inbox, 3));
 }
 
