@@ -128,7 +128,7 @@ std::optional<Record> owner_of_artifact(TableRows& db, const Json& row)
         : std::optional(Record{RECEIPT, as_text(version)});
 }
 
-// Looking at a received e-invoice checks and draws it anew each time. A link ends with the document at its
+// Checking a received e-invoice notes the verdict and its page each time. A link ends with the document at its
 // other end, and a run that failed has made nothing.
 bool adds_nothing(const RecordRow& part)
 {
