@@ -128,8 +128,8 @@ std::optional<Record> owner_of_artifact(TableRows& db, const Json& row)
         : std::optional(Record{RECEIPT, as_text(version)});
 }
 
-// Checking a received e-invoice notes the verdict and its page each time. A link ends with the document at its
-// other end, and a run that failed has made nothing.
+// Checking a received e-invoice notes the verdict and its page each time. A link ends with the document at
+// its other end, and a run that failed has made nothing.
 bool adds_nothing(const RecordRow& part)
 {
     const auto event = part.table == "incoming_document_events" ? text_at(part.row, "event_type") : "";

@@ -10,6 +10,7 @@
 #include "platform/identity.h"
 #include "support/official_bundle.h"
 
+#include <cstdlib>
 #include <gtest/gtest.h>
 #include <qpdf/QPDF.hh>
 
