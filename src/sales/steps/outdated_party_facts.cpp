@@ -40,8 +40,8 @@ std::vector<std::string> facts_of_outdated_parties(const SalesRepository& reposi
     auto company = company_since(&store, document);
     if (corrects_another(document.form)) { // it goes where that one went, and is taxed as it was
         customer.outdated.clear();
-        std::erase_if(company.outdated,
-            [](const OutdatedValue& each) { return each.value == PartyValue::taxation; });
+        std::erase_if(
+            company.outdated, [](const OutdatedValue& each) { return each.value == PartyValue::taxation; });
     }
     std::vector<std::string> facts;
     if (!customer.outdated.empty())

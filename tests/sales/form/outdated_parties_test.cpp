@@ -4,6 +4,7 @@
 #include "parties/companies.h"
 #include "parties/customers.h"
 #include "sales/form/form_rules.h"
+#include "sales/form/party_change.h"
 #include "support/invoice_kinds.h"
 #include "support/store_fixture.h"
 
@@ -95,10 +96,8 @@ TEST_F(OutdatedParties, NameWhatACustomerHasOtherwiseToday)
         {[](Customer& now) { now.street = now.city = now.vat_id = now.global_id = now.bank_iban = ""; }, ""},
         {[](Customer& now) { now.street = "Neue Gasse"; },
             "Alte Hauptstraße 1, 24103 Kiel > Neue Gasse 1, 24103 Kiel"},
-        {[](Customer& now) { now.address_addition = "Hinterhaus"; },
-            " > Hinterhaus"},
-        {[](Customer& now) { now.country = now.country_code = "AT"; },
-            "Land DE > Land AT"},
+        {[](Customer& now) { now.address_addition = "Hinterhaus"; }, " > Hinterhaus"},
+        {[](Customer& now) { now.country = now.country_code = "AT"; }, "Land DE > Land AT"},
         {[](Customer& now) { now.vat_id = "DE987654321"; }, "123456789 > DE987654321"},
         {[](Customer& now) { now.global_id = "01-99"; }, "01-1234567890-12 > 01-99"},
         {[](Customer& now) { now.endpoint_id = "neu@tsv.example"; }, "post@tsv.example > neu@tsv.example"},
@@ -112,20 +111,25 @@ TEST_F(OutdatedParties, NameWhatACustomerHasOtherwiseToday)
     }
 }
 
-// Choosing him again, a copy and a series all take him so.
 TEST_F(OutdatedParties, NameNothingOnceBothWereTakenAnew)
 {
-    auto [form, parties, has_texts, error] = written(chosen());
+    auto copy = written(chosen());
+    auto draft = copy;
     store([](Customer& now) {
         now.street = "Neue Gasse";
         now.bank_iban = "DE89370400440532013000";
     });
     store([](Company& now) { now.iban = "DE02120300000000202051"; });
-    take_present_parties(&store_, form, parties);
-    const auto document = load_form(test::snapshot_of(form, parties));
-    EXPECT_EQ(tell(customer_since(&store_, document).outdated), "");
-    EXPECT_EQ(tell(company_since(&store_, document).outdated), "");
-    EXPECT_EQ(form.payment_debit_iban, "DE89370400440532013000");
+    take_present_parties(&store_, copy.form, copy.parties);
+    const auto before = std::exchange(draft.parties, chosen());
+    change_customer(draft.form, before, draft.parties);
+    change_company(draft.form, before, draft.parties);
+    for (const auto& renewed : {copy, draft}) {
+        const auto document = load_form(test::snapshot_of(renewed.form, renewed.parties));
+        EXPECT_EQ(tell(customer_since(&store_, document).outdated), "");
+        EXPECT_EQ(tell(company_since(&store_, document).outdated), "");
+        EXPECT_EQ(renewed.form.payment_debit_iban, "DE89370400440532013000");
+    }
 }
 
 TEST_F(OutdatedParties, LeaveNoDirectDebitWithAFormerAccount)
