@@ -159,7 +159,10 @@ TEST_F(AskedSum, WhatWasArchivedAsPaidIsAskedForAgainOnlyKnowingly)
     EXPECT_EQ(facts(draft("KR-2", 1200, "CORRECTION_INVOICE", "RE-1")), "") << "the way out";
     entered_.clear();
     pay("RE-1", 1000);
-    EXPECT_EQ(facts(draft("KR-3", 1200, "CORRECTION_INVOICE", "RE-1")), "");
+    auto unsaved = draft("KR-3", 1000, "CORRECTION_INVOICE", "RE-1");
+    set_path(unsaved, sales::SettledBefore::PATH, nullptr);
+    set_path(unsaved, "invoice.due_date", "");
+    EXPECT_EQ(facts(unsaved), "") << "and nothing is left to pay";
 }
 
 TEST_F(AskedSum, IsTheSameAfterAnyHistory)
