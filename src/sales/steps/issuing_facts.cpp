@@ -139,7 +139,7 @@ private:
     {
         if (own_.due_date.empty())
             return "Das Datum „Fällig am“ fehlt. Ohne es wird die Rechnung nie überfällig und nicht "
-                   "angemahnt. Auch eine E-Rechnung braucht es, oder eine Zahlungsbedingung.";
+                   "angemahnt. Auch eine E-Rechnung braucht dieses Datum oder eine Zahlungsbedingung.";
         const auto due = parse_date(own_.due_date);
         const auto issued = parse_date(own_.date);
         return due && issued && *due < *issued
