@@ -2,7 +2,6 @@
 
 #include "foundation/time.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <fmt/format.h>
@@ -15,7 +14,6 @@ namespace orvedo {
 namespace {
 
 struct LogFile {
-    std::filesystem::path path;
     std::ofstream stream;
     LogLevel from;
     LogTime time;
@@ -66,13 +64,10 @@ std::error_code add_log_file(const std::filesystem::path& path, LogLevel from, L
     std::error_code error;
     std::filesystem::create_directories(path.parent_path(), error);
     const std::lock_guard lock(sinks().mutex);
-    auto& files = sinks().files;
-    if (std::ranges::find(files, path, &LogFile::path) != files.end())
-        return {};
     std::ofstream stream(path, std::ios::app);
     if (!stream)
         return {errno, std::generic_category()};
-    files.push_back({path, std::move(stream), from, time});
+    sinks().files.push_back({std::move(stream), from, time});
     return {};
 }
 

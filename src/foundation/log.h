@@ -43,8 +43,8 @@ private:
 
 enum class LogTime { plain, in_brackets };
 
-// Appends every line of at least that level to the file as well, once however often it is added. The folder
-// is created. Answers why the file can't be written.
+// Appends every line of at least that level to the file as well. The folder is created. Answers why the file
+// can't be written.
 std::error_code add_log_file(
     const std::filesystem::path& path, LogLevel from = LogLevel::info, LogTime time = LogTime::plain);
 void close_log_files();

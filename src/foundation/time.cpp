@@ -175,7 +175,7 @@ std::optional<Date> parse_date(std::string_view text)
     return std::nullopt;
 }
 
-std::optional<Date> parse_iso_date(std::string_view text)
+std::optional<Date> parse_iso8601(std::string_view text)
 {
     static const std::regex DAY(R"((\d{4})(-?)(\d\d)\2(\d\d))");
     static const std::regex WEEK(R"((\d{4})(-?)W(\d\d)(?:\2([1-7]))?)");

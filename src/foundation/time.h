@@ -31,7 +31,7 @@ std::string to_german(Date date);
 std::optional<Date> parse_date(std::string_view text);
 // One written as ISO 8601 allows: 2026-01-31, 20260131, or by its week as 2026-W05-6 or 2026W056. A week
 // alone means its Monday.
-std::optional<Date> parse_iso_date(std::string_view text);
+std::optional<Date> parse_iso8601(std::string_view text);
 Date add_days(Date date, int days);
 
 }

@@ -44,8 +44,8 @@ constexpr std::string_view ACCOUNTING_INFORMATION = "751";
 
 std::optional<int> days_between(const std::string& from, const std::string& to)
 {
-    const auto begin = parse_iso_date(from);
-    const auto end = parse_iso_date(to);
+    const auto begin = parse_date(from);
+    const auto end = parse_date(to);
     if (!begin || !end)
         return std::nullopt;
     return static_cast<int>((std::chrono::sys_days(*end) - std::chrono::sys_days(*begin)).count());
@@ -146,11 +146,19 @@ private:
             error(rule, term, message, position);
     }
 
+    // Fields take each form of ISO 8601 and rewrite it: XML knows one.
+    void check_date(const std::string& date, const char* rule, const char* term, Position position = {})
+    {
+        const auto problem = validate_date(date);
+        error_if(problem.empty() && !parse_date(date) ? "Ungültiges Datumsformat: " + date : problem, rule,
+            term, position);
+    }
+
     void check_header()
     {
         require(invoice_.number, "BR-02", "BT-1", "Die Rechnungsnummer fehlt");
         if (require(invoice_.issue_date, "BR-03", "BT-2", "Das Rechnungsdatum fehlt"))
-            error_if(validate_date(invoice_.issue_date), "BR-03", "BT-2");
+            check_date(invoice_.issue_date, "BR-03", "BT-2");
         if (require(invoice_.type_code, "BR-04", "BT-3", "Die Rechnungsart fehlt")
             && invoice_.type_code != ACCOUNTING_INFORMATION)
             error_if(validate_invoice_type_code(invoice_.type_code), "BR-DE-17", "BT-3");
@@ -202,7 +210,7 @@ private:
         if (due.empty() && trimmed(invoice_.payment_terms).empty() && value(invoice_.totals.due) > Decimal())
             error("BR-CO-25", "BT-9", "Es fehlt, bis wann zu zahlen ist");
         if (!due.empty())
-            error_if(validate_date(due), "BR-CO-25", "BT-9");
+            check_date(due, "BR-CO-25", "BT-9");
         if (const auto days = days_between(issue, due)) {
             if (*days < 0)
                 warn("CROSS-02", "BT-9", validate_due_date_after_issue(issue, due));
@@ -224,12 +232,12 @@ private:
     {
         for (const auto& [date, term] : {std::pair(start, start_term), std::pair(end, end_term)})
             if (!date.empty())
-                error_if(validate_date(date), rule, term, position);
+                check_date(date, rule, term, position);
         if (const auto days = days_between(start, end); days && *days < 0)
             error(rule, start_term,
                 fmt::format("{} endet am {}, vor ihrem Beginn am {}",
                     position ? fmt::format("Die Leistung der Position {}", *position + 1) : "Die Leistung",
-                    to_german(*parse_iso_date(end)), to_german(*parse_iso_date(start))),
+                    to_german(*parse_date(end)), to_german(*parse_date(start))),
                 position);
     }
 
@@ -348,7 +356,7 @@ private:
     {
         const auto& delivery = invoice_.delivery;
         if (!delivery.date.empty())
-            error_if(validate_date(delivery.date), "BR-29", "BT-72");
+            check_date(delivery.date, "BR-29", "BT-72");
         const bool has_address
             = !(delivery.line1 + delivery.city + delivery.postcode + delivery.country_code).empty();
         if (!has_address)
@@ -488,8 +496,8 @@ private:
             if (is_missing)
                 error(rule, term, fmt::format(fmt::runtime(message), index + 1), index);
 
-        if (!line.unit_code.empty())
-            error_if(validate_unit_code(line.unit_code), "BR-CL-23", "BT-130", index);
+        if (!line.unit_code.empty() && !is_accepted_unit(line.unit_code))
+            warn("BR-CL-23", "BT-130", "Ungültiger Einheitencode: " + line.unit_code, index);
         if (line.quantity && line.quantity->is_zero())
             error("BT-129-VALUE", "BT-129", fmt::format("Position {} hat die Menge 0", index + 1), index);
         if (value(line.net_amount).is_negative())

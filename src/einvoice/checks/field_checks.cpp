@@ -2,9 +2,9 @@
 
 #include "einvoice/model/accepted_codes.h"
 #include "einvoice/model/code_lists.h"
-#include "foundation/decimal.h"
 #include "foundation/letters.h"
 #include "foundation/matching.h"
+#include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 
@@ -19,30 +19,18 @@ constexpr int FIRST_YEAR = 1900;
 constexpr int LAST_YEAR = 2099;
 
 struct Bound {
-    Decimal value;
+    double value;
     const char* text;
 };
 
-struct WrittenNumber {
-    Decimal value;
-    int decimals = 0;
-};
-
-// "12.50" or "1.25E+1": the exponent moves the point, and takes decimals away.
-std::optional<WrittenNumber> read_number(const std::string& text)
+// As written, zeros too: 2 for "12.50". An exponent moves the point: 1 for "1.25E+1".
+long long decimals_of(const std::string& number)
 {
-    static const std::regex FORM(R"(([+-]?(?:\d+(?:\.(\d*))?|\.(\d+)))(?:[eE]([+-]?\d{1,2}))?)");
-    std::smatch parts;
-    if (!matches(text, parts, FORM))
-        return std::nullopt;
-    const auto number = Decimal::parse(parts.str(1));
-    const int exponent = parts[4].matched ? std::stoi(parts.str(4)) : 0;
-    const std::string zeros(static_cast<size_t>(std::abs(exponent)), '0');
-    const auto power = Decimal::parse(exponent < 0 ? "0." + zeros.substr(1) + "1" : "1" + zeros);
-    if (!number || !power)
-        return std::nullopt;
-    const auto written = static_cast<int>(parts.length(2) + parts.length(3));
-    return WrittenNumber{*number * *power, std::max(0, written - exponent)};
+    const auto parts = split(to_lower(number), "e");
+    const auto point = parts[0].find('.');
+    const auto written = point == std::string::npos ? 0 : parts[0].size() - point - 1;
+    const auto moved = parts.size() > 1 ? parse_integer(parts[1]).value_or(0) : 0;
+    return std::max(0LL, static_cast<long long>(written) - moved);
 }
 
 std::string validate_decimal(
@@ -51,14 +39,14 @@ std::string validate_decimal(
     const auto text = trimmed(value);
     if (text.empty())
         return "Wert darf nicht leer sein";
-    const auto number = read_number(text);
+    const auto number = parse_number(text);
     if (!number)
         return fmt::format("Ungültige Zahl: {}", value);
-    if (number->decimals > max_decimals)
-        return fmt::format("Zu viele Nachkommastellen: {} (max: {})", number->decimals, max_decimals);
-    if (number->value < least.value)
+    if (const auto decimals = decimals_of(text); decimals > max_decimals)
+        return fmt::format("Zu viele Nachkommastellen: {} (max: {})", decimals, max_decimals);
+    if (*number < least.value)
         return fmt::format("Wert zu klein: {} (min: {})", text, least.text);
-    if (most && number->value > most->value)
+    if (most && *number > most->value)
         return fmt::format("Wert zu groß: {} (max: {})", text, most->text);
     return {};
 }
@@ -94,7 +82,7 @@ std::string validate_date(std::string_view value)
 {
     if (trimmed(value).empty())
         return "Datum darf nicht leer sein";
-    const auto date = parse_iso_date(value);
+    const auto date = parse_iso8601(value);
     if (!date)
         return fmt::format("Ungültiges Datumsformat: {} (erwartet: YYYY-MM-DD)", value);
     if (static_cast<int>(date->year()) > LAST_YEAR)
@@ -157,7 +145,7 @@ std::string validate_not_empty(std::string_view value, std::string_view field_na
 
 std::string validate_quantity(std::string_view value)
 {
-    static const Bound LEAST{*Decimal::parse("0.000001"), "1e-06"};
+    constexpr Bound LEAST{0.000001, "1e-06"};
     return validate_decimal(value, LEAST, std::nullopt, 6);
 }
 
@@ -224,8 +212,8 @@ std::string validate_date_range(std::string_view start_date, std::string_view en
 {
     if (start_date.empty() || end_date.empty())
         return {};
-    const auto start = parse_iso_date(start_date);
-    const auto end = parse_iso_date(end_date);
+    const auto start = parse_iso8601(start_date);
+    const auto end = parse_iso8601(end_date);
     if (!start || !end)
         return "Ungültige Datumsangaben";
     return *start > *end ? fmt::format("Startdatum ({}) muss vor Enddatum ({}) liegen", start_date, end_date)
@@ -236,8 +224,8 @@ std::string validate_due_date_after_issue(std::string_view issue_date, std::stri
 {
     if (issue_date.empty() || due_date.empty())
         return {};
-    const auto issue = parse_iso_date(issue_date);
-    const auto due = parse_iso_date(due_date);
+    const auto issue = parse_iso8601(issue_date);
+    const auto due = parse_iso8601(due_date);
     if (!issue || !due)
         return "Ungültige Datumsangaben";
     return *due < *issue

@@ -40,11 +40,6 @@ const pdf::LetterLanguage& letter_language(const Json& document)
     return to_lower(pdf::written_language(document)) == english.code() ? english : german;
 }
 
-bool is_german(const Json& document)
-{
-    return letter_language(document).code() == "de";
-}
-
 // What the user has written there; nothing for a default text, which gives way to the one that fits.
 std::string own_text(const Json& document, std::string_view path, std::string_view usual)
 {
@@ -324,12 +319,10 @@ void map_payment(Payment& payment, const Json& document)
         = [&](std::initializer_list<std::string_view> paths) { return compact(first_text(document, paths)); };
     payment.means_code = sales::document_payment_means(document);
     payment.means_text = text({"payment.means_text"});
-    if (sales::is_plain_transfer(payment.means_text)) {
-        if (sales::payment_way(payment.means_code) != sales::PaymentWay::transfer)
-            payment.means_text.clear();
-        else if (!is_german(document))
-            payment.means_text = letter_language(document).t("TERMS_TRANSFER");
-    }
+    if (sales::is_plain_transfer(payment.means_text)
+        && (sales::payment_way(payment.means_code) != sales::PaymentWay::transfer
+            || letter_language(document).code() != "de"))
+        payment.means_text.clear();
     payment.remittance = text({"payment.remittance_info", "payment.reference", "payment.creditor_reference"});
     switch (sales::payment_way(payment.means_code)) {
     case sales::PaymentWay::transfer:
@@ -363,14 +356,13 @@ void map_vat(std::string& category, Number& rate, const Json& item, const Json& 
 
 struct ItemKind {
     const char* fallback; // reason
-    const char* word; // the letter's, in its language
     CodeList codes; // others are refused by the official rules
 };
 
-constexpr ItemKind ALLOWANCE{"Rabatt", "ALLOWANCE", CodeList::allowance_reasons};
-constexpr ItemKind CHARGE{"Zuschlag", "CHARGE", CodeList::charge_reasons};
+constexpr ItemKind ALLOWANCE{"Rabatt", CodeList::allowance_reasons};
+constexpr ItemKind CHARGE{"Zuschlag", CodeList::charge_reasons};
 
-AllowanceCharge map_item(const Json& item, const ItemKind& kind, const Json& document)
+AllowanceCharge map_item(const Json& item, const ItemKind& kind)
 {
     AllowanceCharge result;
     result.amount = first_number(item, {"amount"}).value_or(Decimal()).rounded();
@@ -380,9 +372,7 @@ AllowanceCharge map_item(const Json& item, const ItemKind& kind, const Json& doc
     if (is_listed(kind.codes, code))
         result.reason_code = code;
     result.reason = text_or(trimmed(first_text(item, {"reason", "reason_text"})),
-        !is_german(document)             ? letter_language(document).t(kind.word)
-            : result.reason_code.empty() ? kind.fallback
-                                         : get_code_name(kind.codes, code)); // German, too
+        result.reason_code.empty() ? kind.fallback : get_code_name(kind.codes, code));
     return result;
 }
 
@@ -398,14 +388,13 @@ void drop_idle_percentage(AllowanceCharge& item)
     item.base_amount.reset();
 }
 
-std::vector<AllowanceCharge> map_line_items(
-    const Json& line, const char* key, const ItemKind& kind, const Json& document)
+std::vector<AllowanceCharge> map_line_items(const Json& line, const char* key, const ItemKind& kind)
 {
     std::vector<AllowanceCharge> items;
     for (const auto& entry : list_at(line, key)) {
         if (!entry.is_object())
             continue;
-        auto item = map_item(entry, kind, document);
+        auto item = map_item(entry, kind);
         drop_idle_percentage(item);
         if (!item.amount->is_zero())
             items.push_back(std::move(item));
@@ -420,7 +409,7 @@ std::vector<AllowanceCharge> map_document_items(const Json& document, const char
     for (const auto& entry : list_at(document, key)) {
         if (!entry.is_object())
             continue;
-        auto item = map_item(entry, kind, document);
+        auto item = map_item(entry, kind);
         if (base)
             complete_amount(item, *base);
         drop_idle_percentage(item);
@@ -432,14 +421,13 @@ std::vector<AllowanceCharge> map_document_items(const Json& document, const char
 }
 
 // Documents that were not written here may know a discount only as a sum.
-std::vector<AllowanceCharge> map_line_allowances(const Json& line, const Json& document)
+std::vector<AllowanceCharge> map_line_allowances(const Json& line)
 {
     if (!list_at(line, "line_allowances").empty())
-        return map_line_items(line, "line_allowances", ALLOWANCE, document);
+        return map_line_items(line, "line_allowances", ALLOWANCE);
     const Json discount = {{"amount", get(line, "discount_amount")},
         {"reason", get(line, "allowance_reason")}, {"reason_code", get(line, "allowance_reason_code")}};
-    return map_line_items(
-        {{"line_allowances", Json::array({discount})}}, "line_allowances", ALLOWANCE, document);
+    return map_line_items({{"line_allowances", Json::array({discount})}}, "line_allowances", ALLOWANCE);
 }
 
 // Prices are never below zero: what is taken back is a negative quantity.
@@ -471,8 +459,8 @@ Line map_line(const Json& entry, size_t position, const Json& document)
     map_vat(line.vat_category, line.vat_rate, entry, document);
     line.exemption_code = to_upper(text({"exempt_code", "vat_exempt_reason_code", "vat_exemption_code"}));
     line.exemption_reason = text({"exempt_reason", "vat_exempt_reason_text", "vat_exemption_reason"});
-    line.allowances = map_line_allowances(entry, document);
-    line.charges = map_line_items(entry, "line_charges", CHARGE, document);
+    line.allowances = map_line_allowances(entry);
+    line.charges = map_line_items(entry, "line_charges", CHARGE);
     turn_negative_price(line);
     return line;
 }

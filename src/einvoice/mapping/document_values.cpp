@@ -19,9 +19,8 @@ namespace {
 
 std::string to_iso_date(const std::string& text)
 {
-    for (const auto& date : {parse_date(text), parse_iso_date(text)})
-        if (date)
-            return to_iso(*date);
+    if (const auto date = parse_date(text))
+        return to_iso(*date);
     static const std::regex DAY_FIRST(R"((\d{1,2})([./-])(\d{1,2})\2(\d{2}|\d{4}))");
     std::smatch parts;
     if (!matches(text, parts, DAY_FIRST))

@@ -221,8 +221,9 @@ public:
                 log_.info("BUNDLE_RESOLVED active={} bundle_root={} central_paths=True",
                     from_path(bundle_.filename()), from_path(bundle_));
             temp_xml_ = temporary_file(WORK_FOLDER, "XR_TEMP_", ".xml");
+            temp_report_ = fs::path(temp_xml_).replace_extension() += "_validation_report.xml";
             log_.info("EXPORT_GATE_START target={} temp_xml={} temp_report={}", from_path(target_),
-                from_path(temp_xml_), from_path(temp_report()));
+                from_path(temp_xml_), from_path(temp_report_));
             log_.info("EXPORT_GATE_START_SYNTAX syntax={}", syntax());
             const auto xml = compose(invoice); // what is missing is said before the slow steps
             const bool is_pdf = format_.kind == OutputKind::zugferd_pdf;
@@ -270,10 +271,9 @@ private:
         result_.failure = stop.failure;
         result_.error_code = text_or(stop.code, std::string(describe(stop.failure).code));
         result_.message = message_of(stop);
-        if (is_outcome_logged_)
+        if (!result_.status.empty()) // the log says what came of the verdict
             return;
-        const auto reason
-            = stop.detail.empty() ? result_.error_code : result_.error_code + ": " + stop.detail;
+        const auto reason = trimmed(result_.error_code + " " + stop.detail);
         for (const auto* step : {"EXPORT_GATE_FAIL", "EXPORT_GATE_ABORT"}) {
             log_.error("{} err={}", step, reason);
             log_.error("XR_XML_GENERATE_FAIL syntax={} err={}", syntax(), reason);
@@ -323,15 +323,8 @@ private:
             log_.error("EXCEPTION err={}", error.what());
             log_.error("TRACE \n{}", sanitize_exception(error).text);
             log_.error("UI_TO_CDM_FAIL err={}", error.what());
-            is_outcome_logged_ = true;
             throw;
         }
-    }
-
-    // Where the official report is kept beside the XML that it judges.
-    fs::path temp_report() const
-    {
-        return temp_xml_.parent_path() / to_path(from_path(temp_xml_.stem()) + "_validation_report.xml");
     }
 
     std::string compose(const EInvoice& invoice)
@@ -418,7 +411,10 @@ private:
         auto verdict = validate_xrechnung(result_.file, {.cancelled = job_.cancelled});
         result_.guideline_id = verdict.specification;
         result_.status = to_upper(to_text(verdict.status));
-        result_.report_xml = keep_report(verdict.report_xml);
+        // The validator removes its own after a few more runs.
+        std::error_code ignored;
+        const bool is_kept = fs::copy_file(verdict.report_xml, temp_report_, ignored);
+        result_.report_xml = is_kept ? temp_report_ : verdict.report_xml;
         log_.info("KOSIT_DONE status={} report={} errors={} warnings={}", result_.status,
             from_path(result_.report_xml), count(verdict.findings, Severity::error),
             count(verdict.findings, Severity::warning));
@@ -431,25 +427,10 @@ private:
         if (verdict.is_acceptable())
             return;
         log_.warning("EXPORT_BLOCKED status={} target_not_written={}", result_.status, from_path(target_));
-        is_outcome_logged_ = true;
         throw Stopped{verdict.has_run()   ? Failure::rejected
                 : verdict.java_has_failed ? Failure::java_failed
                                           : Failure::validator_not_run,
             verdict.message};
-    }
-
-    // The validator removes its own after a few more runs.
-    fs::path keep_report(const fs::path& report) const
-    {
-        if (report.empty())
-            return report;
-        try {
-            platform::copy_file_with_time(report, temp_report());
-            return temp_report();
-        } catch (const std::exception& error) {
-            LOG.warning("Report nicht kopiert: {}", error.what());
-            return report;
-        }
     }
 
     void embed_into(const fs::path& letter)
@@ -507,7 +488,6 @@ private:
             copy_file_atomic(result_.file, target);
         } catch (const std::system_error& error) {
             log_.error("TARGET_WRITE_FAIL target={} err={}", from_path(target), error.what());
-            is_outcome_logged_ = true;
             throw Stopped{Failure::not_written, describe_system_error(error.code())};
         }
         log_.info("TARGET_WRITE_OK target={}", from_path(target));
@@ -547,9 +527,9 @@ private:
     fs::path bundle_;
     fs::path target_; // empty when nothing is to be sent
     fs::path temp_xml_;
+    fs::path temp_report_; // the official one on it
     fs::path xml_; // inside the PDF
     ExportLog log_;
-    bool is_outcome_logged_ = false; // by the step that ended the run
     OutputResult result_;
 };
 

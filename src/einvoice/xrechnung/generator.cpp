@@ -49,7 +49,8 @@ std::shared_ptr<const SchemaOrder> load_order(const std::filesystem::path& bundl
 std::filesystem::path attach_log()
 {
     const auto path = get_logs_root() / "xrechnung_generator.log";
-    if (const auto error = add_log_file(path, LogLevel::debug, LogTime::in_brackets))
+    static const auto error = add_log_file(path, LogLevel::debug, LogTime::in_brackets);
+    if (error)
         LOG.warning("⚠️ Konnte Generator-Logfile nicht initialisieren: {}", describe_system_error(error));
     return path;
 }
@@ -137,6 +138,8 @@ GeneratedXml XRechnungGenerator::generate(const EInvoice& invoice, Syntax syntax
         return result;
     try {
         LOG.info("📦 Generator using Bundle: {}", from_path(bundle_root_));
+        LOG.info("🌳 XSD-Tree-Builder: Prüfe {}",
+            from_path(get_artefacts_dir(bundle_root_) / schema_tree_name(syntax)));
         const auto order = load_order(bundle_root_, syntax);
         result.xml = syntax == Syntax::UBL ? write_ubl(invoice, *order) : write_cii(invoice, *order);
         LOG.info("✅ XSD-TREE-BUILDER: XML in XSD-Reihenfolge generiert");

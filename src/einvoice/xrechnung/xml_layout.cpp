@@ -2,7 +2,6 @@
 
 #include "foundation/files/xml_writer.h"
 #include "foundation/text.h"
-#include "foundation/time.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -201,9 +200,6 @@ void XmlLayout::set(XmlElement& from, const char* place, std::string_view text, 
         return;
     }
     element.text = text;
-    if (kind == Kind::date)
-        if (const auto day = parse_iso_date(text)) // typed in any way of that standard; files know one
-            element.text = to_iso(*day);
     if (kind == Kind::date && target_.syntax == Syntax::CII) {
         std::erase(element.text, '-');
         set_attribute(element, "format", "102");

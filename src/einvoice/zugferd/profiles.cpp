@@ -89,8 +89,11 @@ public:
                 "Das Profil MINIMUM verlangt vom Verkäufer eine USt-IdNr. oder eine Registernummer.");
         }
         for (auto& finding : check_invoice(invoice_))
-            if (is_binding(finding) && !is_named(finding.term))
+            if (is_binding(finding) && !is_named(finding.term)) {
+                if (finding.rule == "BR-CL-23") // which XRechnung lets pass
+                    finding.severity = Severity::error;
                 findings_.push_back(std::move(finding));
+            }
         return std::move(findings_);
     }
 

@@ -11,20 +11,19 @@ namespace orvedo::sales {
 
 namespace {
 
-// As names end in them, without points. Who has one of them has said what he is. Other forms, such as
+// As names end in them, without dots. Who has one of them has said what he is. Other forms, such as
 // "Freiberufler", belong behind no name.
-constexpr std::string_view FORMS_IN_NAMES[] = {"gmbh", "ggmbh", "gesmbh", "mbh", "ag", "kg", "kgaa", "ohg",
-    "ug", "se", "ek", "ekfm", "ekfr", "kfm", "kfr", "gbr", "egbr", "partg", "partgmbb", "mbb", "eg", "ev",
-    "ltd", "limited", "haftung", "haftungsbeschränkt", "aktiengesellschaft", "kommanditgesellschaft",
-    "handelsgesellschaft", "partnerschaft", "partnerschaftsgesellschaft", "eingetragener", "eingetragene"};
+constexpr std::string_view FORMS_IN_NAMES[] = {"gmbh", "ggmbh", "mbh", "ag", "kg", "kgaa", "ohg", "ug", "se",
+    "ek", "ekfm", "ekfr", "gbr", "egbr", "partg", "partgmbb", "mbb", "eg", "ev", "ltd", "limited", "haftung",
+    "haftungsbeschränkt", "aktiengesellschaft", "kommanditgesellschaft", "handelsgesellschaft",
+    "partnerschaft", "partnerschaftsgesellschaft", "eingetragener", "eingetragene"};
 
 bool names_legal_form(const std::string& written)
 {
     const auto name = collapse_blanks(written); // the no-break ones, too
-    // "e. V." and "G. m. b. H.", but not the initials of "A. G. Wiesner".
-    static const std::regex SPACED(
-        R"((^| )(e\.? ?[VGKvgk]|m\.? ?b\.? ?[Hh])(?![A-Za-z])| [EAKO]\.? (H\.? )?[VGK]\.?$)");
-    if (std::smatch found; finds(name, found, SPACED))
+    // "e. V." and "G. m. b. H.", but not the initials of "E. V. Berger".
+    static const std::regex SPACED(R"((.* )?(e\. [VGKvgk]|m\. b\. H|E\. [VGK]\.?$).*)");
+    if (matches(name, SPACED))
         return true;
     std::string word;
     const auto is_form = [&] { return std::ranges::count(FORMS_IN_NAMES, word) > 0; };

@@ -129,7 +129,7 @@ std::optional<Date> typed_date(const std::string& text)
     if (year > 0 && typed.size() - year == 2)
         typed.insert(year, "20");
     const auto date = parse_date(typed);
-    return date ? date : parse_iso_date(typed);
+    return date ? date : parse_iso8601(typed);
 }
 
 std::string normalize_date_input(const std::string& text)

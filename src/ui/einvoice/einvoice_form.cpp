@@ -697,7 +697,12 @@ void EInvoiceForm::show_check()
     const auto build = build_document();
     const auto final_check
         = build.ok() ? run_final_check(this, build.snapshot, choices_) : einvoice::Findings();
-    show_findings_dialog(this, build_check_report(check_typed(), final_check));
+    auto findings = check_typed();
+    for (auto& finding : findings)
+        if (finding.rule
+            == "BR-CL-23") // which the validator of an XRechnung lets pass, and so does the export
+            finding.severity = einvoice::Severity::error;
+    show_findings_dialog(this, build_check_report(findings, final_check));
     fields_.focus_first_fault();
 }
 

@@ -132,7 +132,7 @@ private:
 
     void log_progress_window(const char* event) const
     {
-        if (format_.kind == OutputKind::xrechnung && window_log::is_enabled())
+        if (format_.kind == OutputKind::xrechnung)
             window_log::log_event(event,
                 {{"source", "xrechnung_tab.kosit_gate_progress"},
                     {"window", window_log::window_state(window_)}});

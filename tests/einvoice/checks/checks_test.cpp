@@ -99,7 +99,7 @@ TEST(InvoiceCheck, NamesWhatTheOfficialRulesWouldRefuse)
             ""},
         {[](auto& i) { i.lines[0].vat_rate = 0; }, "BT-152", "Position 1 > "},
         {[](auto& i) { i.lines[0].quantity = 0; }, "BT-129", "Position 1 > "},
-        {[](auto& i) { i.lines[0].unit_code = "QQQ"; }, "BT-130", "Position 1 > "},
+        {[](auto& i) { i.issue_date = "20260111"; }, "BT-2", ""},
         {[](auto& i) { i.lines[0].net_price = -100; }, "BT-146", "Position 1 > "},
         {[](auto& i) { make_tax_free(i, "AE"); }, "BT-48", ""},
         {[](auto& i) {
@@ -205,6 +205,7 @@ TEST(InvoiceCheck, WarnsOfWhatLooksLikeAMistake)
         const char* message;
     } cases[] = {
         {[](auto& i) { i.due_date = i.issue_date; }, "Warnung: Sofort fällig (0 Tage Zahlungsfrist)"},
+        {[](auto& i) { i.lines[0].unit_code = "STD"; }, "Ungültiger Einheitencode: STD"},
         {[](auto& i) { i.due_date = "2026-06-01"; }, "Warnung: Sehr lange Zahlungsfrist (91 Tage > 90)"},
         {[](auto& i) { i.delivery.date = "2026-04-02"; },
             "Warnung: Lieferdatum (2026-04-02) liegt 31 Tage nach Rechnungsdatum. Ist das korrekt?"},

@@ -30,10 +30,9 @@ TEST(LegalName, NamesTheFormOfARegisteredCompanyOnce)
         {"TSV Kiel", "e. V.", "VR 7", "TSV Kiel e. V."},
         {"Wiesner G. m. b. H.", "GmbH", "HRB 7", "Wiesner G. m. b. H."},
         {"Wiesner e. k.", "e.K.", "HRA 7", "Wiesner e. k."},
-        {"Wiesner O. H. G.", "OHG", "HRA 7", "Wiesner O. H. G."},
         {"Wiesner e. Kfr.", "e.K.", "HRA 7", "Wiesner e. Kfr."},
         {"Wiesner & Voß Part mbB", "PartG mbB", "PR 7", "Wiesner & Voß Part mbB"},
-        {"A. G. Wiesner", "GmbH", "HRB 7", "A. G. Wiesner GmbH"},
+        {"E. V. Wiesner", "GmbH", "HRB 7", "E. V. Wiesner GmbH"},
         {"Bäckerei Kaufmann", "GmbH", "HRB 7", "Bäckerei Kaufmann GmbH"},
     };
     for (const auto& [name, form, register_number, written] : cases)
@@ -50,5 +49,4 @@ TEST(LegalName, IsThatOfThePayeeUnlessTheAccountIsAnothers)
     set_path(document, "payment.bank.account_holder", "Eva Lang");
     EXPECT_EQ(payee_name(document), "Eva Lang");
 }
-
 }

@@ -167,9 +167,11 @@ TEST_F(EInvoiceTabTest, TheCodeThatIsStillBeingTypedBelongsToTheOpenInvoice)
     EXPECT_EQ(editor_.document().form().currency, "CHF");
 }
 
-TEST_F(EInvoiceTabTest, ThePreliminaryCheckNamesARefusedCode)
+TEST_F(EInvoiceTabTest, ThePreliminaryCheckNamesRefusedAndInventedCodes)
 {
-    ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));
+    auto invoice = orvedo::test::sample_invoice();
+    invoice["lines"][0]["unit_code"] = "QQQ";
+    ASSERT_TRUE(editor_.open_snapshot(invoice));
     enter_form();
     auto* currency = child<QComboBox>(tab_, "invoice_currency");
     currency->lineEdit()->setText("Taler");
@@ -186,7 +188,10 @@ TEST_F(EInvoiceTabTest, ThePreliminaryCheckNamesARefusedCode)
         return said;
     };
     EXPECT_TRUE(report().contains("„Taler“ steht nicht in der Liste"));
-    EXPECT_FALSE(report().contains("Taler")) << "the field shows EUR";
+    const auto second = report();
+    EXPECT_FALSE(second.contains("Taler")) << "the field shows EUR";
+    EXPECT_TRUE(second.contains("Ungültiger Einheitencode: QQQ") && second.contains("UNGÜLTIG"))
+        << from_qt(second);
 }
 
 TEST_F(EInvoiceTabTest, AnOfferCannotBeChangedThere)
