@@ -190,7 +190,7 @@ TEST_F(EInvoiceTabTest, ThePreliminaryCheckNamesRefusedAndInventedCodes)
     EXPECT_TRUE(report().contains("„Taler“ steht nicht in der Liste"));
     const auto second = report();
     EXPECT_FALSE(second.contains("Taler")) << "the field shows EUR";
-    EXPECT_TRUE(second.contains("Ungültiger Einheitencode: QQQ") && second.contains("UNGÜLTIG"))
+    EXPECT_TRUE(second.contains("Ungültiger Einheitencode: QQQ") && second.contains("BUSINESS RULES FEHLER"))
         << from_qt(second);
 }
 
