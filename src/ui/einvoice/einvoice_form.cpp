@@ -579,15 +579,6 @@ einvoice::Findings EInvoiceForm::check() const
     return findings;
 }
 
-// With what the fields have refused since: the user takes it for written.
-einvoice::Findings EInvoiceForm::check_typed() const
-{
-    auto findings = check();
-    for (const auto& refusal : take_refusals(*window()))
-        findings.push_back({.message = from_qt(refusal)});
-    return findings;
-}
-
 void EInvoiceForm::show_findings()
 {
     const bool has_invoice = open_ == Open::invoice || open_ == Open::final_invoice;
@@ -655,7 +646,9 @@ OutputEnd EInvoiceForm::check_and_write(const einvoice::OutputFormat& format)
     finish_typing(*this);
     if (!can_write_output(app_, this, format))
         return OutputEnd::rules_missing;
-    const auto findings = check_typed();
+    auto findings = check();
+    for (const auto& refusal : take_refusals(*window()))
+        findings.push_back({.message = from_qt(refusal)});
     if (!has_errors(findings))
         return save_additions() ? write_output_file(app_, this, format) : OutputEnd::not_saved;
     show_findings();
@@ -697,11 +690,13 @@ void EInvoiceForm::show_check()
     const auto build = build_document();
     const auto final_check
         = build.ok() ? run_final_check(this, build.snapshot, choices_) : einvoice::Findings();
-    auto findings = check_typed();
+    auto findings = check();
+    // The rules forbid an invented unit, but the validator of XRechnung lets it pass, and so does the export.
     for (auto& finding : findings)
-        if (finding.rule
-            == "BR-CL-23") // which the validator of an XRechnung lets pass, and so does the export
+        if (finding.rule == "BR-CL-23")
             finding.severity = einvoice::Severity::error;
+    for (const auto& refusal : take_refusals(*window()))
+        findings.push_back({.message = from_qt(refusal)});
     show_findings_dialog(this, build_check_report(findings, final_check));
     fields_.focus_first_fault();
 }

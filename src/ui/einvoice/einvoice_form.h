@@ -82,7 +82,6 @@ private:
 
     sales::SnapshotBuild build_document() const;
     einvoice::Findings check() const;
-    einvoice::Findings check_typed() const;
     void import_record();
     void show_findings();
     void clear_form();

@@ -49,5 +49,4 @@ TEST(LegalName, IsThatOfThePayeeUnlessTheAccountIsAnothers)
     set_path(document, "payment.bank.account_holder", "Eva Lang");
     EXPECT_EQ(payee_name(document), "Eva Lang");
 }
-
 }
