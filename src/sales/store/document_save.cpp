@@ -340,10 +340,11 @@ void SalesRepository::copy_to_file(const DocumentIdentity& identity, const Json&
     }
 }
 
-bool SalesRepository::delete_document(const std::string& doc_type, const std::string& doc_id)
+bool SalesRepository::delete_document(const std::string& doc_type, const std::string& doc_id,
+    const std::function<void(SQLite::Database& db)>& together_with)
 {
     ensure_write_allowed("Dokument löschen");
-    return remove_stored(normalize_doc_type(doc_type), doc_id);
+    return remove_stored(normalize_doc_type(doc_type), doc_id, together_with);
 }
 
 namespace {
@@ -375,7 +376,8 @@ void check_deletion(
 
 }
 
-bool SalesRepository::remove_stored(const std::string& type, const std::string& requested)
+bool SalesRepository::remove_stored(const std::string& type, const std::string& requested,
+    const std::function<void(SQLite::Database& db)>& together_with)
 {
     std::string id = requested;
     if (!use_db_) {
@@ -405,6 +407,8 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         check_deletion(type, id, stored_status(*stored), effective_role());
         if (type == DocumentType::INVOICE)
             finance::forget_invoice(db, id);
+        if (together_with)
+            together_with(db);
         remove_document(db, type, id);
         end_papers(db, type, id);
         database::append_change_journal_entry(db, "snapshots", id, "DELETE");

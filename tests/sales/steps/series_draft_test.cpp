@@ -28,6 +28,11 @@ protected:
             {"source_doc_number", "RE-2026-0148"}, {"start_date", to_iso(today())}, {"auto_open", true}});
     }
 
+    std::string next_due() const
+    {
+        return text_at(*series_.get_series_template(series_id_), "next_due_date");
+    }
+
     SeriesDraft draft(DueCheck check = DueCheck::required)
     {
         return draft_from_series(repository_, store_, series_id_, check);
@@ -68,6 +73,50 @@ TEST_F(SeriesDrafting, EachPeriodIsBilledOnce)
     series_.upsert_series_template(again);
     EXPECT_EQ(draft().outcome, Outcome::already_drafted);
     EXPECT_FALSE(repository_.document_exists("INVOICE", "RE-2026-0148-03")) << "no document without its run";
+}
+
+// A draft is deleted to make it anew, or by mistake: nobody would notice the gap.
+TEST_F(SeriesDrafting, WhoseDraftIsDeletedIsDueAgainForThatDay)
+{
+    series_.upsert_series_template({{"source_doc_id", "RE-2026-0148"}, {"source_doc_number", "RE-2026-0148"},
+        {"start_date", "2026-01-31"}});
+    for (const char* number : {"RE-2026-0148-01", "RE-2026-0148-02", "RE-2026-0148-03"})
+        EXPECT_EQ(draft(DueCheck::waived).doc_id, number);
+    EXPECT_EQ(next_due(), "2026-04-28");
+
+    EXPECT_EQ(due_again_without(repository_, "INVOICE", "RE-2026-0148-02"), parse_date("2026-02-28"));
+    for (const auto& [number, due] : {std::pair("RE-2026-0148-02", "2026-02-28"),
+             {"RE-2026-0148-03", "2026-02-28"}, {"RE-2026-0148-01", "2026-01-31"}}) {
+        delete_draft(repository_, "INVOICE", number);
+        EXPECT_EQ(next_due(), due) << number;
+    }
+    EXPECT_EQ(number_at(*series_.get_series_template(series_id_), "runs_done"), 0);
+}
+
+TEST_F(SeriesDrafting, ADraftMadeAnewLeavesTheLaterOnesDone)
+{
+    const auto first = draft().doc_id;
+    draft(DueCheck::waived);
+    const auto due = next_due();
+    delete_draft(repository_, "INVOICE", first);
+    EXPECT_TRUE(draft().created());
+    EXPECT_EQ(next_due(), due);
+}
+
+TEST_F(SeriesDrafting, ARenumberedDraftIsBilledOnce)
+{
+    const auto made = draft();
+    auto renumbered = *repository_.load_document("INVOICE", made.doc_id);
+    for (const auto* path : {"doc_id", "doc.document_number", "invoice.number"})
+        set_path(renumbered, path, "RE-2026-0200");
+    set_path(renumbered, "meta.snapshot_id", "");
+    repository_.save_document_snapshot(renumbered, {.based_on = ""});
+    EXPECT_FALSE(due_again_without(repository_, "INVOICE", made.doc_id))
+        << "nobody is told that it is due again";
+    delete_draft(repository_, "INVOICE", made.doc_id);
+    EXPECT_GT(next_due(), to_iso(today()));
+    delete_draft(repository_, "INVOICE", "RE-2026-0200");
+    EXPECT_EQ(next_due(), to_iso(today()));
 }
 
 TEST_F(SeriesDrafting, AMissingSourceIsNotedAndMovesNothingOn)
