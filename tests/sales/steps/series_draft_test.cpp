@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/time.h"
+#include "parties/customers.h"
 #include "sales/related/series.h"
 #include "sales/rules/draft.h"
 #include "sales/store/sales_repository.h"
@@ -28,6 +29,18 @@ protected:
             {"source_doc_number", "RE-2026-0148"}, {"start_date", to_iso(today())}, {"auto_open", true}});
     }
 
+    void issue(const char* number, const char* variant, double price, const char* names = "RE-2026-0148")
+    {
+        auto paper = test::sample_invoice();
+        paper["doc"]["document_number"] = paper["invoice"]["number"] = number;
+        paper["invoice"].update({{"invoice_variant", variant}, {"preceding_number", names}});
+        paper["lines"] = {{{"name", "Wartung"}, {"quantity", 1}, {"unit_price", price}, {"tax_rate", 19}}};
+        paper["amounts"] = {{"total_gross", price * 1.19}};
+        paper["texts"]["intro_text"] = "Unsere Rechnung war falsch.";
+        repository_.save_document_snapshot(paper, {.based_on = ""});
+        set_status(paper, "FINAL");
+        repository_.save_document_snapshot(paper, {{}, text_at(paper, "meta.snapshot_id"), true});
+    }
     std::string next_due() const
     {
         return text_at(*series_.get_series_template(series_id_), "next_due_date");
@@ -73,6 +86,34 @@ TEST_F(SeriesDrafting, EachPeriodIsBilledOnce)
     series_.upsert_series_template(again);
     EXPECT_EQ(draft().outcome, Outcome::already_drafted);
     EXPECT_FALSE(repository_.document_exists("INVOICE", "RE-2026-0148-03")) << "no document without its run";
+}
+
+TEST_F(SeriesDrafting, GoesOnWithWhatStandsOfItsInvoice)
+{
+    issue("KR-1", "CORRECTION_INVOICE", 99);
+    const auto corrected = draft();
+    EXPECT_EQ(corrected.doubts, "");
+    const auto stored = *repository_.load_document("INVOICE", corrected.doc_id);
+    EXPECT_EQ(number_at(stored, "amounts.total_gross"), 117.81);
+    EXPECT_EQ(text_at(stored, "invoice.invoice_variant"), "STANDARD") << "it corrects nothing";
+    EXPECT_THAT(text_at(stored, "texts.intro_text"), HasSubstr("Öhlenschläger"));
+
+    issue("KR-2", "CORRECTION_INVOICE", -9, "KR-1");
+    EXPECT_THAT(draft(DueCheck::waived).doubts, HasSubstr("KR-2"));
+
+    issue("ST-1", "CANCELLATION_INVOICE", 99, "KR-1");
+    const auto cancelled = draft(DueCheck::waived);
+    EXPECT_EQ(cancelled.outcome, Outcome::failed);
+    EXPECT_THAT(cancelled.message, HasSubstr("storniert"));
+}
+
+TEST_F(SeriesDrafting, NamesACustomerWhoWasDeleted)
+{
+    parties::Customers customers(store_);
+    customers.upsert_customer({.customer_number = "10482", .name = "Heimatverein Süderklint e. V."});
+    EXPECT_EQ(draft().doubts, "");
+    customers.delete_customer("10482");
+    EXPECT_THAT(draft(DueCheck::waived).doubts, HasSubstr("Heimatverein"));
 }
 
 // A draft is deleted to make it anew, or by mistake: nobody would notice the gap.
