@@ -84,12 +84,13 @@ std::string stored_status(const StoredDocument& document)
 }
 
 // What a document means is settled once it is issued. A copy that comes back after the loss of the database
-// was issued long ago.
+// was issued long ago, though a restored backup may still have its draft.
 bool may_change_meaning(const DocumentIdentity& identity, const std::optional<StoredDocument>& previous,
     const SaveOptions& options)
 {
-    return previous ? !is_issued(normalize_status(stored_status(*previous)))
-                    : options.based_on || !is_issued(identity.status);
+    const bool comes_back = options.changes_status && !options.based_on;
+    return previous && !comes_back ? !is_issued(normalize_status(stored_status(*previous)))
+                                   : options.based_on || !is_issued(identity.status);
 }
 
 std::string stored_version(const std::optional<StoredDocument>& document)
