@@ -9,7 +9,6 @@
 #include "foundation/text.h"
 
 #include <algorithm>
-#include <fstream>
 
 namespace orvedo::database {
 
@@ -32,10 +31,7 @@ bool is_checkout_working_copy(const std::filesystem::path& path)
 
 bool is_valid_sqlite_file(const std::filesystem::path& path)
 {
-    constexpr std::string_view HEADER = "SQLite format 3";
-    std::string start(HEADER.size(), '\0');
-    std::ifstream file(path, std::ios::binary);
-    return file.read(start.data(), std::ssize(start)) && start == HEADER;
+    return read_header(path).value_or("").starts_with("SQLite format 3");
 }
 
 std::chrono::milliseconds lock_wait(double timeout_sec)
