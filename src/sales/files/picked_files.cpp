@@ -1,6 +1,7 @@
 #include "sales/files/picked_files.h"
 
 #include "foundation/files/archive.h"
+#include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
@@ -19,6 +20,8 @@ namespace {
 namespace fs = std::filesystem;
 
 const Logger LOG("picked_files");
+
+constexpr const char* UNSAVED = "xrechnung_autosave";
 
 // The editor may still show what was picked in this run.
 const auto PROGRAM_START = fs::file_time_type::clock::now();
@@ -49,13 +52,18 @@ bool is_old(const fs::path& note)
     return fs::last_write_time(note) < std::min(PROGRAM_START, day_ago);
 }
 
-// The paths that stored documents name, and the document that waits to be offered again.
+// The paths that stored documents name, and those that wait to be offered again.
 std::string all_that_is_named()
 {
-    const auto unsaved = platform::read_file(unsaved_document_path());
-    if (unsaved.status == platform::FileContent::Status::unreadable)
-        throw std::runtime_error(unsaved.error);
-    auto text = unsaved.text;
+    std::string text;
+    for (const auto& entry : fs::directory_iterator(get_config_dir())) {
+        if (!from_path(entry.path().filename()).starts_with(UNSAVED))
+            continue;
+        const auto unsaved = platform::read_file(entry.path());
+        if (unsaved.status == platform::FileContent::Status::unreadable)
+            throw std::runtime_error(unsaved.error);
+        text += unsaved.text;
+    }
     for (const char* folder : {"document_attachments", "doc_assets"})
         for (const auto& file : team_checkout::files_named_in(get_artifact_db_path(), folder))
             text += file.rel_path + "\n";
@@ -105,9 +113,10 @@ void clear_picked_files()
     }
 }
 
-fs::path unsaved_document_path()
+fs::path unsaved_document_path(const std::string& team_database)
 {
-    return get_config_dir() / "xrechnung_autosave.json";
+    const auto team = team_database.empty() ? "" : "_" + sha256_hex(team_database).substr(0, 8);
+    return get_config_dir() / (UNSAVED + team + ".json");
 }
 
 }

@@ -18,6 +18,25 @@ const Logger LOG("autosave");
 
 constexpr int INTERVAL_MS = 300'000;
 
+constexpr const char* MODE = "meta.autosave_mode";
+
+std::filesystem::path file_of(ShownDocument& shown)
+{
+    const auto mode = shown.app().multi_user_state();
+    const bool is_in_team = mode->shared_db_enabled || mode->shared_db_startup_blocked;
+    return sales::unsaved_document_path(is_in_team ? mode->shared_db_path : "");
+}
+
+// A former version had one file for all databases and didn't say which was open.
+void take_former_file(const std::filesystem::path& file)
+{
+    const auto former = sales::unsaved_document_path();
+    std::error_code ignored;
+    if (std::filesystem::exists(former, ignored) && !std::filesystem::exists(file, ignored)
+        && text_at(read_json_file(former).value, MODE).empty())
+        platform::rename_path(former, file, ignored);
+}
+
 }
 
 Autosave::Autosave(ShownDocument& shown) : shown_(shown)
@@ -56,15 +75,17 @@ void Autosave::write()
         return LOG.warning("{}", build.error);
     // The version that was changed: a save after a crash then asks the same questions as without one.
     ensure_object(build.snapshot, "meta")["snapshot_id"] = shown_.form().last_saved_snapshot_id;
-    platform::write_file_atomic(
-        sales::unsaved_document_path(), build.snapshot.dump(2), platform::Access::owner_only);
-    is_ours_ = true;
+    set_path(build.snapshot, MODE, shown_.app().multi_user_state()->operating_mode);
+    const auto file = file_of(shown_);
+    platform::write_file_atomic(file, build.snapshot.dump(2), platform::Access::owner_only);
+    ours_ = file;
 }
 
 bool Autosave::waits_for_answer() const
 {
     std::error_code error;
-    return !is_ours_ && std::filesystem::exists(sales::unsaved_document_path(), error);
+    const auto file = file_of(shown_);
+    return file != ours_ && std::filesystem::exists(file, error);
 }
 
 void Autosave::leave_behind()
@@ -72,7 +93,7 @@ void Autosave::leave_behind()
     if (waits_for_answer())
         throw std::runtime_error("Vom letzten Mal wartet noch ein Auto-Save, das Sie später laden wollten.");
     write();
-    if (!is_ours_)
+    if (ours_.empty())
         throw std::runtime_error("Das Dokument ist nicht vollständig.");
     outlives_us_ = true;
 }
@@ -80,16 +101,16 @@ void Autosave::leave_behind()
 void Autosave::remove()
 {
     std::error_code error;
-    if (std::exchange(is_ours_, false) && !std::filesystem::remove(sales::unsaved_document_path(), error)
-        && error)
+    if (!ours_.empty() && !std::filesystem::remove(std::exchange(ours_, {}), error) && error)
         LOG.warning("Auto-Save nicht gelöscht: {}", error.message());
 }
 
 void Autosave::offer()
 {
-    const auto path = sales::unsaved_document_path();
+    const auto path = file_of(shown_);
+    take_former_file(path);
     const auto file = read_json_file(path);
-    if (file.status == JsonFile::Status::missing || is_ours_)
+    if (file.status == JsonFile::Status::missing || path == ours_ || shown_.has_unsaved_changes())
         return;
     if (!file.ok() || !file.value.is_object()) {
         if (file.status != JsonFile::Status::unreadable)
@@ -104,7 +125,7 @@ void Autosave::offer()
         shown_.window(), {.yes = "Laden", .no = "Verwerfen", .cancel = "Später"});
     if (answer == Answer::cancel || (answer == Answer::yes && !restore(file.value)))
         return;
-    is_ours_ = true;
+    ours_ = path;
     if (answer == Answer::no)
         remove();
 }

@@ -4,6 +4,7 @@
 #include "ui/editor/autosave.h"
 #include "ui/editor/document_editor.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/mode_control.h"
 #include "ui/shell/window_test.h"
 
 #include <gmock/gmock.h>
@@ -39,6 +40,17 @@ protected:
         }
         std::filesystem::copy_file(copy(), file());
         editor_.new_document("INVOICE");
+    }
+    void work_with(const std::string& team_database)
+    {
+        window_.mode_control().backends().change([&](RuntimeMode& mode) {
+            mode.shared_db_enabled = !team_database.empty();
+            mode.shared_db_path = team_database;
+        });
+    }
+    std::string start()
+    {
+        return ui::test::accept_messages([this] { editor_.on_started(); });
     }
     std::filesystem::path file() const { return get_config_dir() / "xrechnung_autosave.json"; }
     std::filesystem::path copy() const { return data_.scratch() / "copy.json"; }
@@ -82,6 +94,33 @@ TEST_F(AutosaveTest, LaterKeepsTheOldOne)
     autosave.write();
     EXPECT_THROW(autosave.leave_behind(), std::runtime_error);
     EXPECT_THAT(orvedo::test::read_text(file()), HasSubstr("RE-7"));
+}
+
+TEST_F(AutosaveTest, WhatWasTypedForATeamWaitsForItsDatabase)
+{
+    work_with("//nas/team.db");
+    editor_.new_document("INVOICE");
+    editor_.document().change_form([](sales::EditorForm& form) { form.doc_number = "RE-7"; });
+    Autosave(editor_.document()).leave_behind();
+    editor_.new_document("INVOICE");
+    for (const char* other : {"", "//nas/other.db"}) {
+        work_with(other);
+        EXPECT_EQ(start(), "") << other;
+    }
+    work_with("//nas/team.db");
+    EXPECT_THAT(start(), HasSubstr("gefunden"));
+    EXPECT_EQ(editor_.document().form().doc_number, "RE-7");
+}
+
+TEST_F(AutosaveTest, ATeamGetsWhatAFormerVersionHasLeft)
+{
+    leave_behind("");
+    work_with("//nas/team.db");
+    EXPECT_EQ(start(), "") << "it was typed for this PC's own database";
+    auto former = parse_json(orvedo::test::read_text(file())).value();
+    former["meta"].erase("autosave_mode");
+    orvedo::test::write_text(file(), former.dump());
+    EXPECT_THAT(start(), HasSubstr("gefunden"));
 }
 
 TEST_F(AutosaveTest, KeepsWhatWasTypedWhileTheDatabaseIsGone)
