@@ -28,6 +28,18 @@ PhaseOfCheckout blocked(CheckoutPhase phase, const std::string& reason)
     return {phase, reason, reason};
 }
 
+const char* text_of_context_error(CheckoutCode code)
+{
+    switch (code) {
+    case CheckoutCode::path_missing:
+        return "Team-Checkout ist blockiert: Team-Basis-Pfad fehlt.";
+    case CheckoutCode::path_unreachable:
+        return "Team-Checkout ist blockiert: Team-Basis-Pfad ist nicht erreichbar.";
+    default:
+        return "Team-Checkout-Kontext ist ungültig.";
+    }
+}
+
 PhaseOfCheckout operation_phase(const CheckoutSummary& summary)
 {
     const std::string title = title_of(summary.operation_state);
@@ -83,7 +95,7 @@ PhaseOfCheckout derive_checkout_phase(const CheckoutSummary& summary)
     // With a working copy of his own the user goes on without the share.
     if (!summary.context_ok && !(summary.lock_owned && summary.has_working_copy()))
         return blocked(CheckoutPhase::context_error,
-            text_or(summary.context_error, "Team-Checkout-Kontext ist ungültig."));
+            text_or(summary.context_error, text_of_context_error(summary.context_error_code)));
     if (summary.operation_state != OperationState::idle)
         return operation_phase(summary);
     if (summary.recovery_required || summary.write_blocked)
