@@ -107,6 +107,8 @@ void Autosave::remove()
 
 void Autosave::offer()
 {
+    if (shown_.app().multi_user_state()->shared_db_startup_blocked)
+        return; // the login asks again
     const auto path = file_of(shown_);
     take_former_file(path);
     const auto file = read_json_file(path);

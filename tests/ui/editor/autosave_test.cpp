@@ -108,6 +108,13 @@ TEST_F(AutosaveTest, WhatWasTypedForATeamWaitsForItsDatabase)
         EXPECT_EQ(start(), "") << other;
     }
     work_with("//nas/team.db");
+    const auto set_blocked = [this](bool blocked) {
+        window_.mode_control().backends().change(
+            [&](RuntimeMode& mode) { mode.shared_db_startup_blocked = blocked; });
+    };
+    set_blocked(true);
+    EXPECT_EQ(start(), "") << "it is out of reach";
+    set_blocked(false);
     EXPECT_THAT(start(), HasSubstr("gefunden"));
     EXPECT_EQ(editor_.document().form().doc_number, "RE-7");
 }
