@@ -347,8 +347,6 @@ Outcome TeamCheckoutRuntimeService::release(const TeamCheckoutContext& context)
         return failed(CheckoutCode::dirty_open, "Lokale Änderungen zuerst zurückschreiben.");
     if (!context.lock_manager().release())
         return failed(CheckoutCode::release_failed, "Checkout-Lock konnte nicht freigegeben werden.");
-    // The window shows the team's database again, not the copy.
-    context.state_service().set_workspace_state({{"workspace_ready", false}});
     context.state_service().mark_lock_released();
     return succeeded(CheckoutCode::released);
 }

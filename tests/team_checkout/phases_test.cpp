@@ -87,7 +87,7 @@ TEST(Phases, FollowFromTheSummary)
             stale_lock_detected, "Das Programm, das den Checkout hatte, läuft nicht mehr."},
         {[](Summary& now) {
              take_copy(now);
-             now.lock_exists = true;
+             now.checkout_active = now.lock_exists = true;
              now.lock_owner = "bernd@buero-2";
          },
             locked_by_other,

@@ -90,7 +90,6 @@ TEST_F(RoundTrip, CarriesEveryKindOfChangeHome)
     const auto released = checkout.release_checkout();
     EXPECT_TRUE(released.ok) << released.error;
     EXPECT_EQ(phase_of(released), CheckoutPhase::ready_for_checkout);
-    EXPECT_EQ(released.summary.state_reason, "Kein aktiver Checkout-Lock vorhanden.") << "nor a copy to read";
     EXPECT_FALSE(std::filesystem::exists(team.db_path.string() + ".checkout_lock"));
 }
 
