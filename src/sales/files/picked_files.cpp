@@ -1,7 +1,6 @@
 #include "sales/files/picked_files.h"
 
 #include "foundation/files/archive.h"
-#include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
@@ -20,8 +19,6 @@ namespace {
 namespace fs = std::filesystem;
 
 const Logger LOG("picked_files");
-
-constexpr const char* UNSAVED = "xrechnung_autosave";
 
 // The editor may still show what was picked in this run.
 const auto PROGRAM_START = fs::file_time_type::clock::now();
@@ -56,10 +53,8 @@ bool is_old(const fs::path& note)
 std::string all_that_is_named()
 {
     std::string text;
-    for (const auto& entry : fs::directory_iterator(get_config_dir())) {
-        if (!from_path(entry.path().filename()).starts_with(UNSAVED))
-            continue;
-        const auto unsaved = platform::read_file(entry.path());
+    for (const auto& waiting : {unsaved_document_path(), unsaved_team_document_path()}) {
+        const auto unsaved = platform::read_file(waiting);
         if (unsaved.status == platform::FileContent::Status::unreadable)
             throw std::runtime_error(unsaved.error);
         text += unsaved.text;
@@ -113,10 +108,14 @@ void clear_picked_files()
     }
 }
 
-fs::path unsaved_document_path(const std::string& team_database)
+fs::path unsaved_document_path()
 {
-    const auto team = team_database.empty() ? "" : "_" + sha256_hex(team_database).substr(0, 8);
-    return get_config_dir() / (UNSAVED + team + ".json");
+    return get_config_dir() / "xrechnung_autosave.json";
+}
+
+fs::path unsaved_team_document_path()
+{
+    return get_config_dir() / "xrechnung_autosave_team.json";
 }
 
 }

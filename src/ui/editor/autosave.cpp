@@ -18,23 +18,11 @@ const Logger LOG("autosave");
 
 constexpr int INTERVAL_MS = 300'000;
 
-constexpr const char* MODE = "meta.autosave_mode";
-
-std::filesystem::path file_of(ShownDocument& shown)
+std::filesystem::path file_of(const ShownDocument& shown)
 {
-    const auto mode = shown.app().multi_user_state();
-    const bool is_in_team = mode->shared_db_enabled || mode->shared_db_startup_blocked;
-    return sales::unsaved_document_path(is_in_team ? mode->shared_db_path : "");
-}
-
-// A former version had one file for all databases and didn't say which was open.
-void take_former_file(const std::filesystem::path& file)
-{
-    const auto former = sales::unsaved_document_path();
-    std::error_code ignored;
-    if (std::filesystem::exists(former, ignored) && !std::filesystem::exists(file, ignored)
-        && text_at(read_json_file(former).value, MODE).empty())
-        platform::rename_path(former, file, ignored);
+    const auto state = shown.app().multi_user_state();
+    return state->shared_db_enabled || state->shared_db_startup_blocked ? sales::unsaved_team_document_path()
+                                                                        : sales::unsaved_document_path();
 }
 
 }
@@ -68,14 +56,11 @@ void Autosave::write()
 {
     if (!shown_.has_unsaved_changes() || waits_for_answer())
         return;
-    auto build = shown_.build_document();
-    if (!build.ok()) // the share has gone, and some settings with it: the next save reads them anew
-        build = shown_.build_without_database();
+    auto build = shown_.build_without_database(); // which may be gone: the next save reads its settings anew
     if (!build.ok())
         return LOG.warning("{}", build.error);
     // The version that was changed: a save after a crash then asks the same questions as without one.
     ensure_object(build.snapshot, "meta")["snapshot_id"] = shown_.form().last_saved_snapshot_id;
-    set_path(build.snapshot, MODE, shown_.app().multi_user_state()->operating_mode);
     const auto file = file_of(shown_);
     platform::write_file_atomic(file, build.snapshot.dump(2), platform::Access::owner_only);
     ours_ = file;
@@ -107,10 +92,7 @@ void Autosave::remove()
 
 void Autosave::offer()
 {
-    if (shown_.app().multi_user_state()->shared_db_startup_blocked)
-        return; // the login asks again
     const auto path = file_of(shown_);
-    take_former_file(path);
     const auto file = read_json_file(path);
     if (file.status == JsonFile::Status::missing || path == ours_ || shown_.has_unsaved_changes())
         return;

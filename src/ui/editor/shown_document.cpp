@@ -101,7 +101,7 @@ sales::SnapshotBuild ShownDocument::build_document() const
 
 sales::SnapshotBuild ShownDocument::build_without_database() const
 {
-    return build_with([] { return Json::object(); });
+    return build_with([this] { return Json{{"pdf_lang", from_qt(app_.pdf_language())}}; });
 }
 
 sales::SnapshotBuild ShownDocument::build_with(const std::function<Json()>& settings) const
@@ -286,11 +286,14 @@ void ShownDocument::forget_typing()
 
 // For another document: its buyer and seller are shown already. Nothing of the one before stays, its buyer
 // and the seller as he was then included.
-sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, const DefaultChoices* defaults)
+sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, bool with_defaults)
 {
+    // Read first: without its database the open document stays whole.
+    const auto choices = with_defaults ? default_choices(app_) : DefaultChoices();
+    if (with_defaults)
+        app_.set_pdf_language(to_qt(SettingsStore(get_config_path()).get(settings::PDF_LANGUAGE)));
     forget_typing();
     document_.forget_stored_version();
-    const auto choices = defaults ? *defaults : DefaultChoices();
     auto form = sales::new_form(doc_type, choices.payment, choices.due_days);
     if (choices.any())
         sales::load_default_texts(form, *current_doc_texts(), sales::Texts::fill_empty);
@@ -299,7 +302,7 @@ sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, const D
     set_parties(parties, ChangedBy::program);
     if (auto* tab = app_.neighbour<PartyAccess>())
         tab->show_own_forms();
-    if (defaults) {
+    if (with_defaults) {
         const auto company = this->parties().company;
         form.logo_path = company.logo_path;
         sales::sync_payment_from_company(form, company);
@@ -309,9 +312,7 @@ sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, const D
 
 void ShownDocument::begin(const std::string& doc_type)
 {
-    const auto defaults = default_choices(app_); // without its database the open document stays whole
-    app_.set_pdf_language(to_qt(SettingsStore(get_config_path()).get(settings::PDF_LANGUAGE)));
-    document_.begin(empty_form(doc_type, &defaults));
+    document_.begin(empty_form(doc_type, true));
     refresh_lists();
     show_anew();
     page_->focus_first_field();
@@ -319,7 +320,7 @@ void ShownDocument::begin(const std::string& doc_type)
 
 void ShownDocument::close()
 {
-    document_.close(empty_form(record().current_doc_type));
+    document_.close(empty_form(record().current_doc_type, false));
     refresh_lists();
     show_anew();
 }

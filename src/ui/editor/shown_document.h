@@ -10,8 +10,6 @@
 
 namespace orvedo::ui {
 
-struct DefaultChoices;
-
 // The page on which the open document stands.
 class DocumentPage {
 public:
@@ -102,7 +100,7 @@ public:
 private:
     sales::SnapshotBuild build_with(const std::function<Json()>& settings) const;
     void forget_typing();
-    sales::EditorForm empty_form(const std::string& doc_type, const DefaultChoices* defaults = nullptr);
+    sales::EditorForm empty_form(const std::string& doc_type, bool with_defaults);
     sales::PartyForms chosen_parties() const;
     sales::PartyForms with_tax_status(sales::PartyForms parties) const;
     void show_in_master_data(sales::PartyForms parties);

@@ -29,7 +29,7 @@ TEST_F(RepositoryTest, ClearsPickedFilesThatNothingEverNamed)
     repository_.save_document_snapshot(document);
     keep_picked_files({{"attachments", {{"list", {in_preset.string()}}}}});
     test::write_text(unsaved_document_path(), Json(waits_unsaved.string()).dump());
-    test::write_text(unsaved_document_path("team.db"), Json(waits_for_team.string()).dump());
+    test::write_text(unsaved_team_document_path(), Json(waits_for_team.string()).dump());
 
     clear_picked_files();
     EXPECT_TRUE(std::filesystem::exists(forgotten)) << "he may still save it";

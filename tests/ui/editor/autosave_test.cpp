@@ -41,12 +41,10 @@ protected:
         std::filesystem::copy_file(copy(), file());
         editor_.new_document("INVOICE");
     }
-    void work_with(const std::string& team_database)
+    void work_in_team(bool in_team)
     {
-        window_.mode_control().backends().change([&](RuntimeMode& mode) {
-            mode.shared_db_enabled = !team_database.empty();
-            mode.shared_db_path = team_database;
-        });
+        window_.mode_control().backends().change(
+            [&](RuntimeMode& mode) { mode.shared_db_enabled = in_team; });
     }
     std::string start()
     {
@@ -98,36 +96,23 @@ TEST_F(AutosaveTest, LaterKeepsTheOldOne)
 
 TEST_F(AutosaveTest, WhatWasTypedForATeamWaitsForItsDatabase)
 {
-    work_with("//nas/team.db");
-    editor_.new_document("INVOICE");
-    editor_.document().change_form([](sales::EditorForm& form) { form.doc_number = "RE-7"; });
-    Autosave(editor_.document()).leave_behind();
-    editor_.new_document("INVOICE");
-    for (const char* other : {"", "//nas/other.db"}) {
-        work_with(other);
-        EXPECT_EQ(start(), "") << other;
-    }
-    work_with("//nas/team.db");
-    const auto set_blocked = [this](bool blocked) {
-        window_.mode_control().backends().change(
-            [&](RuntimeMode& mode) { mode.shared_db_startup_blocked = blocked; });
+    const auto leave = [this](const char* number) {
+        editor_.new_document("INVOICE");
+        editor_.document().change_form([&](sales::EditorForm& form) { form.doc_number = number; });
+        Autosave(editor_.document()).leave_behind();
+        editor_.new_document("INVOICE");
     };
-    set_blocked(true);
-    EXPECT_EQ(start(), "") << "it is out of reach";
-    set_blocked(false);
-    EXPECT_THAT(start(), HasSubstr("gefunden"));
-    EXPECT_EQ(editor_.document().form().doc_number, "RE-7");
-}
-
-TEST_F(AutosaveTest, ATeamGetsWhatAFormerVersionHasLeft)
-{
-    leave_behind("");
-    work_with("//nas/team.db");
-    EXPECT_EQ(start(), "") << "it was typed for this PC's own database";
-    auto former = parse_json(orvedo::test::read_text(file())).value();
-    former["meta"].erase("autosave_mode");
-    orvedo::test::write_text(file(), former.dump());
-    EXPECT_THAT(start(), HasSubstr("gefunden"));
+    work_in_team(true);
+    leave("RE-7");
+    work_in_team(false);
+    EXPECT_EQ(start(), "");
+    leave("RE-8");
+    for (const bool in_team : {true, false}) {
+        work_in_team(in_team);
+        EXPECT_THAT(start(), HasSubstr("gefunden"));
+        EXPECT_EQ(editor_.document().form().doc_number, in_team ? "RE-7" : "RE-8");
+        editor_.drop_document();
+    }
 }
 
 TEST_F(AutosaveTest, KeepsWhatWasTypedWhileTheDatabaseIsGone)
