@@ -16,22 +16,6 @@ namespace orvedo::database {
 
 namespace {
 
-struct Avoided {
-    std::filesystem::path path;
-    std::thread::id thread;
-    std::chrono::steady_clock::time_point until;
-};
-std::mutex avoided_mutex;
-Avoided avoided;
-
-void refuse_avoided(const std::filesystem::path& path)
-{
-    const std::lock_guard lock(avoided_mutex);
-    if (path == avoided.path && std::this_thread::get_id() == avoided.thread
-        && std::chrono::steady_clock::now() < avoided.until)
-        throw SQLite::Exception("the database does not answer", SQLITE_CANTOPEN);
-}
-
 SQLite::Database open_file(const std::string& name, int flags, std::chrono::milliseconds lock_wait)
 {
     // Each connection belongs to one thread at a time: SQLite need not lock it for every single value.
@@ -144,7 +128,6 @@ SQLite::Database prepared(SQLite::Database db)
 SQLite::Database open_connection(
     const std::filesystem::path& path, Access access, std::chrono::milliseconds lock_wait)
 {
-    refuse_avoided(path);
     if (access == Access::read) {
         roll_back_abandoned_write(path, lock_wait);
         try {
@@ -163,19 +146,12 @@ SQLite::Database open_connection(
     return db;
 }
 
-void avoid_database(const std::filesystem::path& path, std::thread::id thread, std::chrono::seconds time)
-{
-    const std::lock_guard lock(avoided_mutex);
-    avoided = {path, thread, std::chrono::steady_clock::now() + time};
-}
-
 std::optional<std::string> read_header(const std::filesystem::path& path)
 {
     constexpr int SIZE = 100;
     std::string header(SIZE, '\0');
     sqlite3_file* file = nullptr;
     try {
-        refuse_avoided(path);
         const auto db = open_file(from_path(path), SQLITE_OPEN_READONLY, {});
         sqlite3_file_control(db.getHandle(), "main", SQLITE_FCNTL_FILE_POINTER, &file);
         const int state = file->pMethods->xRead(file, header.data(), SIZE, 0);

@@ -4,7 +4,6 @@
 
 #include <chrono>
 #include <filesystem>
-#include <thread>
 
 namespace orvedo::database {
 
@@ -18,10 +17,6 @@ enum class Access {
 // Throws SQLite::Exception.
 SQLite::Database open_connection(const std::filesystem::path& path, Access access,
     std::chrono::milliseconds lock_wait = std::chrono::seconds(30));
-
-// A network folder that hangs keeps its callers for minutes. For that time, opening the database there fails
-// at once on the given thread, the window's.
-void avoid_database(const std::filesystem::path& path, std::thread::id thread, std::chrono::seconds time);
 
 // The file's name for `ATTACH ?` when it must not be written.
 std::string sqlite_read_only_uri(const std::filesystem::path& path);

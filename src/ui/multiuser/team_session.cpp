@@ -1,7 +1,6 @@
 #include "ui/multiuser/team_session.h"
 
 #include "database/audit.h"
-#include "database/connection.h"
 #include "database/meta_lock.h"
 #include "database/schema_gate.h"
 #include "database/write_permit.h"
@@ -30,7 +29,6 @@ const Logger LOG("team_session");
 constexpr const char* NOT_ACTIVE = "Shared-DB ist nicht aktiv.";
 constexpr size_t SHORTEST_REASON = 10;
 constexpr std::chrono::seconds LONGEST_LOOK(3);
-constexpr std::chrono::seconds UNTIL_NEXT_LOOK(10);
 
 // A process of ours that was killed.
 bool is_own_abandoned_lock(const Json& record)
@@ -380,10 +378,6 @@ bool TeamSession::look()
         look_began_ = std::chrono::steady_clock::now();
     }
     hangs_ = sight_.wait_until(look_began_ + LONGEST_LOOK) != std::future_status::ready;
-    // Each list in the window would wait for it in turn.
-    if (const auto bound = backends_.database(); bound.shared_mode)
-        database::avoid_database(
-            bound.db_path, window_thread_, hangs_ ? UNTIL_NEXT_LOOK : std::chrono::seconds(0));
     auto sight = hangs_ ? Sight{false, mode->shared_db_lock_info, mode->shared_db_lock_holder} : sight_.get();
     const auto shown = [](bool answers, const Json& lock, LockHolder holder) {
         return std::tuple(answers, text_at(lock, "actor.uuid"), text_at(lock, "since"), holder);

@@ -12,7 +12,6 @@
 #include <memory>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <vector>
 
 namespace orvedo::ui {
@@ -96,7 +95,6 @@ private:
     std::string changed_meanwhile();
 
     RuntimeBackends& backends_;
-    const std::thread::id window_thread_ = std::this_thread::get_id();
     std::unique_ptr<shared_db::UserService> users_;
     std::unique_ptr<shared_db::SessionService> sessions_;
     std::string db_id_; // of the file at the login: another one in its place is not the team's database

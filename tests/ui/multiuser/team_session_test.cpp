@@ -3,7 +3,6 @@
 #include "database/connection.h"
 #include "database/meta_lock.h"
 #include "database/schema_gate.h"
-#include "database/store.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "sales/store/sales_repository.h"
@@ -156,8 +155,6 @@ TEST_F(TeamSessionTest, AShareThatHangsCountsAsGone)
     EXPECT_TRUE(pc.team.look());
     EXPECT_TRUE(pc.team.share_hangs());
     EXPECT_FALSE(pc.backends.mode()->shared_db_answers);
-    const auto store = pc.backends.repositories().repo();
-    EXPECT_ANY_THROW(store->get_setting("due_days")) << "the window would wait, too";
 
     std::ofstream writer(lock); // the reader goes on
     std::filesystem::remove(lock);
@@ -167,7 +164,6 @@ TEST_F(TeamSessionTest, AShareThatHangsCountsAsGone)
         pc.team.look();
     }
     EXPECT_TRUE(pc.backends.mode()->shared_db_answers);
-    EXPECT_NO_THROW(store->get_setting("due_days"));
 }
 
 TEST_F(TeamSessionTest, ADeactivatedUserIsOut)
