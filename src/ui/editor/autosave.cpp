@@ -107,7 +107,8 @@ void Autosave::offer()
             + "\nMöchten Sie diese laden?\n\nBis Sie sich entscheiden, wird nichts anderes automatisch "
               "gespeichert.",
         shown_.window(), {.yes = "Laden", .no = "Verwerfen", .cancel = "Später"});
-    if (answer == Answer::cancel || (answer == Answer::yes && !restore(file.value)))
+    const bool is_left = path != file_of(shown_); // a start without the share can end in the local mode
+    if (is_left || answer == Answer::cancel || (answer == Answer::yes && !restore(file.value)))
         return;
     ours_ = path;
     if (answer == Answer::no)

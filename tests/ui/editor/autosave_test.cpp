@@ -107,6 +107,10 @@ TEST_F(AutosaveTest, WhatWasTypedForATeamWaitsForItsDatabase)
     work_in_team(false);
     EXPECT_EQ(start(), "");
     leave("RE-8");
+    work_in_team(true);
+    QTimer::singleShot(0, [this] { work_in_team(false); }); // while he is asked
+    EXPECT_THAT(start(), HasSubstr("gefunden"));
+    EXPECT_FALSE(editor_.document().has_unsaved_changes());
     for (const bool in_team : {true, false}) {
         work_in_team(in_team);
         EXPECT_THAT(start(), HasSubstr("gefunden"));
