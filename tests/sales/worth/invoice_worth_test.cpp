@@ -163,6 +163,33 @@ TEST(InvoiceWorth, ACorrectionOfACancelledInvoiceTakesNothingBackAgain)
     EXPECT_EQ(books.worth(), Sums(90, 90));
 }
 
+TEST(InvoiceWorth, ACancelledCreditGivesNothingBackBesideTheCorrection)
+{
+    for (const auto& [variant, effect] :
+        {std::pair("CREDIT_NOTE", ""), {"CORRECTION_INVOICE", PrecedingEffect::CHANGES}}) {
+        Invoices books;
+        books.add("RE-1", 119);
+        books.pay("RE-1", 119);
+        books.add("GS-1", -12, variant, "RE-1", effect);
+        books.add("ST-1", 12, "CANCELLATION_INVOICE", "GS-1", PrecedingEffect::RESTORES);
+        books.add("KR-1", 1, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
+        EXPECT_EQ(books.worth("KR-1").open, -118) << variant;
+        EXPECT_EQ(books.worth("GS-1").open, 0) << variant;
+    }
+}
+
+TEST(InvoiceWorth, ACorrectionThatNamesARefundIsCorrectedWithoutIt)
+{
+    for (const auto* refund : {"CANCELLATION_INVOICE", "CREDIT_NOTE"}) {
+        Invoices books;
+        books.add("RE-1", 100);
+        books.add("ST-1", 100, refund, "RE-1");
+        books.add("KR-1", 40, "CORRECTION_INVOICE", "ST-1", PrecedingEffect::CHANGES);
+        books.add("KR-2", 30, "CORRECTION_INVOICE", "KR-1", PrecedingEffect::REPLACES);
+        EXPECT_EQ(books.worth(), Sums(30, 30)) << refund;
+    }
+}
+
 TEST(InvoiceWorth, TheLastCorrectionIsClaimedHoweverOftenItWasCancelled)
 {
     Invoices books;
