@@ -486,6 +486,18 @@ TEST_F(EditorParties, WhoWasEnteredForADocumentGoesOnlyWhenTheUserSaysSo)
     EXPECT_EQ(ui::test::accept_messages([&] { choose("customer", "Müller GmbH · Kiel"); }), "");
 }
 
+TEST_F(EditorParties, OnlyTheBeginningOfANameMeansAStoredCustomer)
+{
+    parties::Customers(*app_.store).upsert_customer({.name = "Obermeier GmbH"});
+    editor_->new_document("INVOICE");
+    auto* customer = child<QComboBox>(*editor_, "customer");
+    for (const auto& [typed, name] : {std::pair("Meier", ""), std::pair("oberm", "Obermeier GmbH")}) {
+        customer->setEditText(typed);
+        emit customer->lineEdit()->editingFinished();
+        EXPECT_EQ(editor_->document().parties().buyer.name, name) << typed;
+    }
+}
+
 TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)
 {
     editor_->new_document("INVOICE");
