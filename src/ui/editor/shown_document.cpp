@@ -131,7 +131,9 @@ void ShownDocument::set_parties(const sales::PartyForms& parties, ChangedBy by)
     if (by == ChangedBy::user && document_.is_issued())
         return;
     document_.name_parties(parties);
-    show_in_master_data(parties);
+    const auto before = last_parties_;
+    show_in_master_data(parties); // which tells of it as of the program's own change
+    last_parties_ = before;
     parties_changed(by);
 }
 
@@ -141,18 +143,18 @@ void ShownDocument::parties_changed(ChangedBy by)
         return;
     const auto now = chosen_parties();
     const auto before = std::exchange(last_parties_, now);
-    if (by == ChangedBy::user && has_active_document()) {
-        sales::update_buyer_reference(record(), before.buyer, now.buyer);
-        sales::update_account(record(), before, now);
-        if (now.buyer.name != before.buyer.name) // whom the field could not name has been entered
-            record().unknown_customer.clear();
-        if (now.company.name != before.company.name)
-            record().unknown_company.clear();
-        if (before.company.small_business && !now.company.small_business && !record().small_business)
-            change_form([](sales::EditorForm& form) { sales::change_tax_status(form, true, false); });
-    }
     if (by == ChangedBy::user)
-        mark_dirty();
+        document_.change_parties(before, now, [&] {
+            sales::update_buyer_reference(record(), before.buyer, now.buyer);
+            sales::update_account(record(), before, now);
+            if (now.buyer.name != before.buyer.name) // whom the field could not name has been entered
+                record().unknown_customer.clear();
+            if (now.company.name != before.company.name)
+                record().unknown_company.clear();
+            if (before.company.small_business && !now.company.small_business && !record().small_business)
+                change_form([](sales::EditorForm& form) { sales::change_tax_status(form, true, false); },
+                    ChangedBy::program);
+        });
     refresh_.start();
     notice_.start();
 }
@@ -256,7 +258,9 @@ void ShownDocument::change_customer(const sales::PartyForms& before, const Kept&
     const auto payments
         = kept.payments ? std::exchange(record().prepay_rows, {}) : std::vector<sales::PrepaymentRow>();
     const auto files = kept.files ? sales::Files::stay : sales::Files::go;
-    change_form([&](sales::EditorForm&) { document_.change_customer(before, parties(), files); });
+    change_form(
+        [&](sales::EditorForm&) { document_.change_customer(before, parties(), files); }, ChangedBy::program);
+    refresh_.start();
     named_invoice_changed(); // it was the former customer's
     if (kept.payments)
         change_form([&](sales::EditorForm& form) { form.prepay_rows = payments; });
@@ -264,7 +268,9 @@ void ShownDocument::change_customer(const sales::PartyForms& before, const Kept&
 
 void ShownDocument::change_company(const sales::PartyForms& before)
 {
-    change_form([&](sales::EditorForm&) { document_.change_company(with_tax_status(before), parties()); });
+    change_form([&](sales::EditorForm&) { document_.change_company(with_tax_status(before), parties()); },
+        ChangedBy::program);
+    refresh_.start();
 }
 
 void ShownDocument::named_invoice_changed()

@@ -2,6 +2,7 @@
 
 #include "sales/form/present_parties.h"
 #include "ui/masterdata/party_actions.h"
+#include "ui/widgets/dialogs/customer_saving.h"
 
 namespace orvedo::ui {
 
@@ -34,6 +35,9 @@ private:
     void save_preset();
     void load_from_database();
     void save_to_database();
+    std::optional<ChosenCustomer> ask_whom_to_save(
+        const database::SQLiteStore& store, sales::PartyForms& forms);
+    void show_saved(const sales::PartyForms& saved);
     void delete_from_database();
     void restore_in_database();
 };

@@ -48,6 +48,7 @@ void PartyActions::put_aside()
     if (whose_ == Whose::next || whose_ == Whose::entered)
         aside_.push_back({forms_, whose_});
     whose_ = Whose::document;
+    untyped_.reset();
 }
 
 void PartyActions::forget_saved()
@@ -58,6 +59,14 @@ void PartyActions::forget_saved()
 bool PartyActions::is_in_document() const
 {
     return !is_beside() && tab_.has_open_document();
+}
+
+bool PartyActions::has_empty_document() const
+{
+    if (!tab_.has_open_document())
+        return false;
+    const auto& document = tab_.app().document_editor()->document();
+    return document.form().current_doc_id.empty() && !document.has_unsaved_changes();
 }
 
 bool PartyActions::shows_unsaved() const
@@ -87,15 +96,46 @@ void PartyActions::take_typed(bool is_another)
         whose_ = Whose::entered;
     else if (whose_ == Whose::document && !tab_.has_open_document())
         whose_ = Whose::next;
-    else if (whose_ == Whose::document
-        && (is_another || !tab_.app().document_editor()->document().can_edit()))
-        whose_ = Whose::entered;
+    else if (whose_ == Whose::document) {
+        const auto& document = tab_.app().document_editor()->document();
+        if (!untyped_ || document.is_saved())
+            untyped_ = tab_.party_forms();
+        if (is_another && kind_.name(*untyped_) != kind_.name(tab_.party_forms()))
+            part_from_document(Whose::entered);
+        else if (is_another || !document.can_edit()) // what was typed until now was meant for the document
+            whose_ = Whose::entered;
+    }
     if (!is_beside())
         tab_.take_forms(ChangedBy::user);
 }
 
+void PartyActions::part_from_document(Whose whose)
+{
+    whose_ = whose;
+    take_back_typed();
+}
+
+bool PartyActions::is_typed_over() const
+{
+    if (!tab_.has_open_document() || tab_.app().document_editor()->document().is_saved())
+        return false;
+    if (!untyped_)
+        return true;
+    const auto [before, now] = names_of(*untyped_, tab_.party_forms());
+    return before != now;
+}
+
+void PartyActions::take_back_typed()
+{
+    tab_.change_document([own = std::exchange(untyped_, std::nullopt), this](sales::PartyForms& document) {
+        own ? kind_.copy(document, *own) : kind_.forget_typed(document);
+    });
+}
+
 void PartyActions::choose(const Change& fill)
 {
+    if (untyped_ && !kind_.name(*untyped_).empty() && is_typed_over())
+        take_back_typed(); // what the document holds is still his
     put_aside();
     forget_saved();
     take_refusals(*panel_); // typed for the former one
@@ -163,8 +203,9 @@ bool PartyActions::may_go_to_document(const Change& fill) const
     const auto& present = tab_.party_forms();
     auto chosen = present;
     fill(chosen);
-    const auto name = kind_.name(present);
-    if (name.empty() || kind_.is_same(present, chosen))
+    const auto [name, chosen_name] = names_of(present, chosen);
+    if (has_empty_document() || kind_.name(present).empty() || kind_.is_same(present, chosen)
+        || name == chosen_name)
         return true;
     const auto& doc_type = document.form().current_doc_type;
     const auto [words, pronoun] = doc_type == sales::DocumentType::OFFER
@@ -172,10 +213,22 @@ bool PartyActions::may_go_to_document(const Change& fill) const
         : std::pair(doc_type == sales::DocumentType::INVOICE ? "Die geöffnete Rechnung"
                                                              : "Die geöffnete Auftragsbestätigung",
             "sie");
-    auto question = fmt::format(fmt::runtime(kind_.question), words, name, pronoun, kind_.name(chosen));
+    auto question = fmt::format(fmt::runtime(kind_.question), words, name, pronoun, chosen_name);
     if (!kind_.is_saved(present))
         question += fmt::format("\n\nWas Sie über {} eingegeben haben, ist nicht gespeichert.", name);
     return notify_confirm(kind_.another, to_qt(question), &tab_, {.loses_data = true});
+}
+
+std::pair<std::string, std::string> PartyActions::names_of(
+    const sales::PartyForms& a, const sales::PartyForms& b) const
+{
+    const auto entry = [this](const sales::PartyForms& forms) {
+        const auto& buyer = forms.buyer;
+        return parties::PartyEntry{
+            .key = {buyer.customer_number, {}, kind_.name(forms), buyer.city, {}}, .street = buyer.street};
+    };
+    const auto entries = parties::labelled({entry(a), entry(b)});
+    return {entries.front().label, entries.back().label};
 }
 
 void PartyActions::save_preset(const std::function<std::string(const parties::PartyKey& place)>& store)

@@ -7,7 +7,9 @@
 #include "parties/companies.h"
 #include "parties/customers.h"
 #include "sales/form/form_fields.h"
+#include "sales/form/form_load.h"
 #include "sales/form/form_presets.h"
+#include "sales/form/present_parties.h"
 #include "sales/form/preset_files.h"
 #include "sales/rules/draft.h"
 #include "sales/steps/follow_up.h"
@@ -65,6 +67,29 @@ protected:
         box->setCurrentIndex(box->findText(entry));
         ASSERT_GE(box->currentIndex(), 0) << from_qt(entry);
         emit box->activated(box->currentIndex());
+    }
+
+    // Questions get that button, all other dialogs what Enter takes. Answers what they said.
+    template <class Act>
+    static std::string answer_dialogs(Act act, const char* button)
+    {
+        QString said;
+        QTimer timer;
+        QObject::connect(&timer, &QTimer::timeout, [&said, button] {
+            auto* dialog = QApplication::activeModalWidget();
+            if (!dialog)
+                return;
+            for (const auto* label : dialog->findChildren<QLabel*>())
+                said += label->text() + '\n';
+            if (auto* answer = dialog->findChild<QPushButton*>(button))
+                return answer->click();
+            for (auto* other : dialog->findChildren<QPushButton*>())
+                if (other->isDefault())
+                    return other->click();
+        });
+        timer.start(1);
+        act();
+        return said.toStdString();
     }
 
     ui::test::FakeApp app_;
@@ -175,21 +200,26 @@ TEST_F(EditorParties, EachNewDocumentShowsBothAsTheyAreToday)
 TEST_F(EditorParties, ADraftFollowsAChangedContactWhereItSaysNothingOfItsOwn)
 {
     parties::Customers customers(*app_.store);
-    customers.upsert_customer({.customer_number = "K1", .name = "Müller", .street = "A", .phone = "1"});
+    customers.upsert_customer(
+        {.customer_number = "K1", .name = "Müller", .street = "A", .phone = "1", .global_id = "04011-1"});
     editor_->new_document("INVOICE");
     select_customer(editor_->document(), {.number = "K1"});
     auto parties = editor_->document().parties();
     parties.buyer.street = "Baustelle 1";
     editor_->document().set_parties(parties);
+    editor_->document().change_form([](sales::EditorForm& form) { form.buyer_ref = "04011-1"; });
     QTimer::singleShot(0, editor_.get(), [] {
         auto* dialog = QApplication::activeModalWidget();
-        for (const auto& [field, text] : {std::pair("phone", "2"), std::pair("city", "Bonn")})
+        for (const auto& [field, text] :
+            {std::pair("phone", "2"), std::pair("city", "Bonn"), std::pair("global_id", "04011-2")})
             child<QLineEdit>(*dialog, field)->setText(text);
         child<QAbstractButton>(*dialog, "save")->click();
     });
     ContactEditing(app_, editor_.get()).edit(Contact{*customers.find_customer("K1"), {}});
     const auto buyer = editor_->document().parties().buyer;
     EXPECT_EQ(buyer.phone + buyer.street + buyer.city, "2Baustelle 1");
+    EXPECT_EQ(buyer.global_id, "04011-2");
+    EXPECT_EQ(editor_->document().form().buyer_ref, "04011-2") << "an authority sends back two of them";
     EXPECT_EQ(customers.find_customer("K1")->city, "Bonn");
 }
 
@@ -495,6 +525,76 @@ TEST_F(EditorParties, OnlyTheBeginningOfANameMeansAStoredCustomer)
         customer->setEditText(typed);
         emit customer->lineEdit()->editingFinished();
         EXPECT_EQ(editor_->document().parties().buyer.name, name) << typed;
+    }
+}
+
+TEST_F(EditorParties, NobodyIsAskedToWhomAnEmptyDocumentShallGo)
+{
+    add_customers("K");
+    master_data_->on_runtime_repo_rebind();
+    const auto load = [&](const QString& city) {
+        auto* list = child<QComboBox>(*master_data_, "customer_db");
+        list->setCurrentIndex(list->findText("Müller GmbH · " + city));
+        return answer_dialogs(
+            [&] { child<QAbstractButton>(*master_data_, "load_customer")->click(); }, "message_cancel");
+    };
+    editor_->new_document("INVOICE");
+    for (const char* city : {"Kiel", "Ulm"}) {
+        EXPECT_EQ(load(city), "");
+        EXPECT_EQ(buyer_city(), city);
+        EXPECT_FALSE(editor_->document().has_unsaved_changes());
+    }
+    editor_->document().change_form(
+        [](sales::EditorForm& form) { form.positions.front().description = "Anstrich"; });
+    const auto said = load("Kiel");
+    EXPECT_NE(said.find("geht an Müller GmbH · Ulm. Soll sie an Müller GmbH · Kiel gehen?"), said.npos)
+        << said;
+    EXPECT_EQ(buyer_city(), "Ulm");
+}
+
+// He may have no number, or keep that of his predecessor until he gets his own.
+TEST_F(EditorParties, ADraftKeepsItsCustomerWhileAnotherIsTypedOverHim)
+{
+    auto& document = editor_->document();
+    for (const char* number : {"", "K1"}) {
+        const auto type = [&](const char* field, const char* text) {
+            child<QLineEdit>(*master_data_, field)->setText(text);
+        };
+        parties::Customers(*app_.store)
+            .upsert_customer(
+                {.customer_number = number, .name = "Krüger", .city = "Kiel", .endpoint_id = "a@b.de"});
+        editor_->new_document("INVOICE");
+        select_customer(document, {.number = number, .name = "Krüger"});
+        document.change_form([&](sales::EditorForm& form) {
+            form.doc_number = std::string("RE-") + number;
+            form.positions.front().description = "Anstrich";
+        });
+        ASSERT_TRUE(editor_->save());
+        const auto saved = document.parties();
+
+        for (const char* answer : {"message_cancel", "message_ok"}) {
+            type("buyer_name", "Neumann");
+            type("buyer_endpoint_id", "c@d.de");
+            if (*number)
+                type("customer_number", "K2");
+            EXPECT_EQ(document.parties().buyer.name, *number ? "Krüger" : "Neumann") << number;
+            const auto said = answer_dialogs(
+                [&] { child<QAbstractButton>(*master_data_, "save_customer")->click(); }, answer);
+            if (*number) // he stands beside the document, and is chosen for it when he is wanted
+                break;
+            EXPECT_NE(said.find("geht an Krüger. Soll sie an Neumann gehen?"), std::string::npos) << said;
+            if (answer == std::string("message_cancel")) {
+                EXPECT_EQ(document.parties(), saved);
+                EXPECT_EQ(document.form().buyer_ref, "a@b.de");
+                EXPECT_FALSE(document.has_unsaved_changes());
+                master_data_->show_customer_form();
+            }
+        }
+        EXPECT_EQ(document.parties().buyer.name, *number ? "Krüger" : "Neumann");
+        EXPECT_EQ(document.form().buyer_ref, *number ? "a@b.de" : "c@d.de");
+        EXPECT_EQ(document.has_unsaved_changes(), !*number);
+        EXPECT_EQ(parties::Customers(*app_.store).find_namesakes("Neumann").size(), 1u);
+        app_.store->conn().exec("DELETE FROM customers");
     }
 }
 

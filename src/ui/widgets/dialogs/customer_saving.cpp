@@ -29,14 +29,34 @@ const QString NEW_CUSTOMER = QStringLiteral("Ein weiterer Kunde");
 bool may_replace(const Customer& owner, const std::string& name, QWidget* parent)
 {
     return notify_confirm("Kundennummer vergeben",
-        to_qt("Die Kundennummer " + owner.customer_number + " gehört zu „" + trimmed(owner.name)
+        to_qt("Die Kundennummer " + owner.customer_number + " gehört "
+            + (owner.is_deleted ? "dem gelöschten Kunden" : "zu") + " „" + trimmed(owner.name)
             + "“.\n\nSollen dessen Daten durch die von „" + name + "“ ersetzt werden?"),
         parent, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true});
 }
 
+// What is left of the customer who was shown before says nothing about the one who was typed over him.
+sales::BuyerForm typed_alone(const sales::PartyForms& forms)
+{
+    return forms.filled_buyer.typed_on({}, PartySource::database, forms.buyer);
+}
+
+bool is_elsewhere(const std::string& typed, const std::string& stored)
+{
+    return !trimmed(typed).empty() && !trimmed(stored).empty()
+        && !parties::is_same_address({.address = typed}, {.address = stored});
+}
+
+bool lives_elsewhere(const Customer& customer, const sales::BuyerForm& typed)
+{
+    return is_elsewhere(typed.city, customer.city)
+        || (is_elsewhere(typed.street, customer.street)
+            && is_elsewhere(typed.street + typed.house_no, customer.street + customer.house_no));
+}
+
 // The same one, or another? Nothing when the user cancels.
-std::optional<Target> ask_who_it_is(
-    const std::vector<Customer>& candidates, const std::string& name, QWidget* parent)
+std::optional<Target> ask_who_it_is(const std::vector<Customer>& candidates,
+    const std::vector<Customer>& likely, const std::string& name, QWidget* parent)
 {
     std::vector<parties::PartyEntry> entries;
     for (const auto& customer : candidates)
@@ -44,30 +64,43 @@ std::optional<Target> ask_who_it_is(
     QStringList options;
     for (const auto& [key, street, label] : labelled(std::move(entries)))
         options << to_qt(key.number.empty() ? label : label + " (" + key.number + ")");
+    const auto known = likely.size() == 1
+        ? std::ranges::find(candidates, likely.front().id, &Customer::id) - candidates.begin()
+        : options.size();
+    options << NEW_CUSTOMER;
     const auto choice = ask_option_dialog(parent,
-        {"Kunde speichern", "Ist „" + to_qt(name) + "“ ein Kunde, der schon gespeichert ist?",
-            options + QStringList(NEW_CUSTOMER), NEW_CUSTOMER, true});
+        {"Kunde speichern", "Ist „" + to_qt(name) + "“ ein Kunde, der schon gespeichert ist?", options,
+            options[known], true});
     if (!choice)
         return std::nullopt;
-    const auto index = options.indexOf(*choice);
-    return index < 0 ? Target{{}, true} : Target{candidates[size_t(index)], true};
+    const auto index = size_t(options.indexOf(*choice));
+    return index < candidates.size() ? Target{candidates[index], true} : Target{{}, true};
 }
 
-std::optional<Target> choose_target(
-    const Customers& customers, const sales::PartyForms& forms, QWidget* parent)
+std::optional<Target> choose_target(const database::SQLiteStore& store, const sales::PartyForms& forms,
+    const ChosenCustomer& chosen, QWidget* parent)
 {
+    const Customers customers(store);
     const auto name = trimmed(forms.buyer.name);
     const auto number = trimmed(forms.buyer.customer_number);
     const auto former_number = trimmed(forms.filled_buyer.database.customer_number);
-    if (auto owner = number.empty() ? std::nullopt : customers.find_customer(number))
+    auto owner = number.empty() ? std::nullopt : customers.find_customer(number);
+    // The number of the customer who was shown before says nothing about the one who was chosen now.
+    if (!chosen.id.empty() && (!owner || number == former_number))
+        return Target{customers.find_active_customer({.id = chosen.id}), true};
+    if (owner)
         return Target{std::move(owner)};
     const auto shown = customers.find_active_customer(shown_customer_key(forms));
-    if (shown && former_number.empty() && trimmed(shown->name) == name)
+    const bool has_name = shown && trimmed(shown->name) == name;
+    if (has_name && former_number.empty() && !chosen.is_chosen)
         return Target{shown}; // he has no number, or receives his first
-    auto candidates = customers.find_namesakes(name);
-    if (shown && !std::ranges::count(candidates, shown->id, &Customer::id))
+    auto candidates = chosen.is_chosen ? std::vector<Customer>() : customers.find_namesakes(name);
+    const bool may_be_shown
+        = shown && !(chosen.is_chosen && (has_name || lives_elsewhere(*shown, typed_alone(forms))));
+    if (may_be_shown && !std::ranges::count(candidates, shown->id, &Customer::id))
         candidates.insert(candidates.begin(), *shown);
-    return candidates.empty() ? Target() : ask_who_it_is(candidates, name, parent);
+    return candidates.empty() ? Target()
+                              : ask_who_it_is(candidates, find_likely_customers(store, forms), name, parent);
 }
 
 // What the stored customer is to say from now on. Nothing when the user keeps him as he is.
@@ -99,10 +132,27 @@ std::optional<sales::BuyerForm> form_for(
 
 }
 
-CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent)
+std::vector<Customer> find_likely_customers(
+    const database::SQLiteStore& store, const sales::PartyForms& forms)
+{
+    const Customers customers(store);
+    const auto typed = typed_alone(forms);
+    auto likely = customers.find_namesakes(forms.buyer.name);
+    std::erase_if(likely, [number = trimmed(typed.customer_number)](const Customer& customer) {
+        return !number.empty() && !customer.customer_number.empty() && customer.customer_number != number;
+    });
+    const auto shown = customers.find_active_customer(shown_customer_key(forms));
+    if (shown && std::ranges::count(likely, shown->id, &Customer::id))
+        return {*shown}; // he may have moved
+    std::erase_if(likely, [&](const Customer& customer) { return lives_elsewhere(customer, typed); });
+    return likely;
+}
+
+CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent,
+    const ChosenCustomer& chosen)
 {
     Customers customers(store);
-    const auto target = choose_target(customers, forms, parent);
+    const auto target = choose_target(store, forms, chosen, parent);
     const auto whole
         = forms.filled_buyer.whole(forms.buyer, sales::present_customer(&store, shown_customer_key(forms)));
     const auto form = target ? form_for(*target, whole, forms, parent) : std::nullopt;
