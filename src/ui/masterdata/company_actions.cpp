@@ -364,15 +364,25 @@ void CompanyActions::save_to_database()
         const auto today = company_today(forms_);
         const auto whole = filled.whole(forms_.company, today);
         const auto name = trimmed(whole.name); // an old document may show a former one
-        const auto stored = companies.find_company({{}, forms_.active_company_profile_id, name, {}});
+        const auto find = [&](const std::string& called) {
+            return companies.find_present_company({{}, forms_.active_company_profile_id, called, {}});
+        };
         const auto& known = shows_document(forms_) && today ? today->form : filled.database;
-        const auto form = stored ? typed_on_stored(*stored, whole, known.name) : whole;
+        const auto former = trimmed(known.name);
+        auto stored = find(name);
+        const auto new_name = stored ? NewName::none : ask_about_name(former, name);
+        const bool is_renamed = new_name == NewName::same_company;
+        if (is_renamed)
+            stored = find(former);
+        const auto form = stored ? typed_on_stored(*stored, whole, former) : whole;
         if (!form)
             return;
         const auto company = stored ? sales::changed_by(*form, *stored) : sales::company_from_form(*form);
         const bool is_changed = !stored || company != *stored;
         if (is_changed)
-            companies.upsert_company(company);
+            companies.upsert_company(company, is_renamed ? former : "");
+        if (is_renamed && start_profile_.name() == former && !presets_.find({.name = former}))
+            start_profile_.set_name(name);
         // The next choice of a preset would bring the former data back. One of them may have been saved
         // first: the others still need what is new to the database.
         auto before = filled.database;
@@ -384,9 +394,14 @@ void CompanyActions::save_to_database()
             before = today->form;
             now = whole;
         }
-        const bool is_renamed = !stored && has_new_name(trimmed(before.name), name);
-        const bool is_in_preset = update_presets(is_renamed ? before.name : name, before, now);
-        show_stored(companies.find_company(key_of(company)).value(), is_in_preset);
+        const bool is_in_preset = update_presets(is_renamed ? former : name, before, now);
+        const auto saved = companies.find_present_company(key_of(company)).value();
+        const bool is_for_another = new_name == NewName::other_company && is_in_document() && is_typed_over();
+        if (is_for_another) // by another company, which a document with contents does not get
+            part_from_document(Whose::another);
+        show_stored(saved, is_in_preset);
+        if (is_for_another && has_empty_document())
+            choose(fill_with(sales::to_present(saved)));
         tab_.tell_lists_changed();
         auto text = is_changed ? "Firma '" + to_qt(name) + "' in Datenbank gespeichert."
                                : unchanged_text(to_qt(name));
@@ -450,26 +465,23 @@ void CompanyActions::take_saved()
         whose_ = Whose::next;
 }
 
-// The database keeps the company under both names: older documents belong to the former one. What the next
-// start shows must have the new one. False when it is another company.
-bool CompanyActions::has_new_name(const std::string& former, const std::string& name)
+// One that was entered as a new company has no former name.
+CompanyActions::NewName CompanyActions::ask_about_name(const std::string& former, const std::string& name)
 {
     if (former.empty() || equals_ignoring_case(former, name))
-        return false;
-    const bool is_start_profile = start_profile_.name() == former && !presets_.find({.name = former});
+        return NewName::none;
     const bool is_in_presets = std::ranges::any_of(presets_.entries(), [&](const auto& entry) {
         const auto preset = presets_.find(entry.key);
         return preset && has_name(sales::company_from_preset(*preset), former);
     });
-    if (!(is_start_profile || is_in_presets)
-        || !notify_confirm("Neuer Name?",
-            to_qt("Heißt „" + former + "“ jetzt „" + name
-                + "“?\n\nMit „Ja“ gilt der neue Name auch im Preset und nach dem nächsten Start."),
-            &tab_, {.loses_data = true}))
-        return false;
-    if (is_start_profile)
-        start_profile_.set_name(name);
-    return true;
+    if (!is_in_presets && !find_stored({.name = former}))
+        return NewName::none;
+    const bool is_same = notify_confirm("Neuer Name?",
+        to_qt("Heißt „" + former + "“ jetzt „" + name
+            + "“?\n\nMit „Ja“ bleibt es dieselbe Firma, auch für Entwürfe, Serien und Presets. Mit „Nein“ "
+              "ist es eine weitere."),
+        &tab_, {.loses_data = true});
+    return is_same ? NewName::same_company : NewName::other_company;
 }
 
 // The chosen preset of the company, or its only one, takes what has changed. Several differ on purpose: the

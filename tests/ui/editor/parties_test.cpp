@@ -598,6 +598,38 @@ TEST_F(EditorParties, ADraftKeepsItsCustomerWhileAnotherIsTypedOverHim)
     }
 }
 
+TEST_F(EditorParties, ADraftFollowsItsCompanyToANewNameAndToNoOtherCompany)
+{
+    const parties::Companies companies(*app_.store);
+    auto& document = editor_->document();
+    editor_->new_document("INVOICE");
+    choose("company", "Nord GmbH");
+    document.change_form([](sales::EditorForm& form) {
+        form.doc_number = "RE-1";
+        form.positions.front().description = "Anstrich";
+    });
+    ASSERT_TRUE(editor_->save());
+    const auto save_as = [&](const char* name, const char* answer) {
+        child<QLineEdit>(*master_data_, "f_name")->setText(name);
+        return answer_dialogs(
+            [&] { child<QAbstractButton>(*master_data_, "save_company")->click(); }, answer);
+    };
+    EXPECT_NE(save_as("West GmbH", "message_cancel").find("Heißt „Nord GmbH“ jetzt „West GmbH“?"),
+        std::string::npos);
+    EXPECT_EQ(document.parties().company.name, "Nord GmbH");
+    EXPECT_EQ(document.form().payment_account_holder, "Nord GmbH");
+    EXPECT_FALSE(document.has_unsaved_changes());
+    EXPECT_EQ(companies.list_companies().size(), 3u);
+
+    master_data_->show_company_form();
+    save_as("Nord AG", "message_ok");
+    EXPECT_EQ(document.parties().company.name, "Nord AG");
+    EXPECT_EQ(companies.list_companies().size(), 3u);
+    const auto stored = sales::load_form(*repository_->load_document("INVOICE", "RE-1"));
+    EXPECT_EQ(stored.parties.company.name, "Nord GmbH");
+    EXPECT_EQ(sales::present_company(app_.store.get(), stored.parties)->form.name, "Nord AG");
+}
+
 TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)
 {
     editor_->new_document("INVOICE");
