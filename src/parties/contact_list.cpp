@@ -20,11 +20,9 @@ std::vector<ContactList::Column> read_headers(const std::vector<std::string>& ce
         auto header = trimmed(cells[index]);
         if (header.empty())
             continue;
-        const auto known = std::ranges::find(columns, header, &ContactList::Column::header);
-        if (known == columns.end())
+        // The contact's address comes before the one for deliveries.
+        if (std::ranges::find(columns, header, &ContactList::Column::header) == columns.end())
             columns.push_back({std::move(header), index});
-        else
-            known->index = index;
     }
     return columns;
 }

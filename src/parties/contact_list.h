@@ -13,7 +13,7 @@ struct ContactList {
         size_t index; // in each row
     };
 
-    std::vector<Column> columns; // those with a header; of two with the same one the last
+    std::vector<Column> columns; // those with a header; of two with the same one the first
     std::vector<std::vector<std::string>> rows; // without blank ones
 
     static std::string cell(const std::vector<std::string>& row, const Column& column);

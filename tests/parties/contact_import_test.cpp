@@ -213,6 +213,8 @@ TEST_F(ContactImportTest, FindsNameContactAndHouseNumberWhereverTheyStand)
         {"Kundennummer;Firma;Straße;Nr.", "K1;Holz AG;Hauptstr.;5", "Holz AG||Hauptstr.|5"},
         {"Kundennummer;Firma;Straße;Nr.", "K1;Holz AG;Hauptstr. 5 a;1", "Holz AG||Hauptstr. 5 a|"},
         {"Kundennummer;Firma;Straße;Nr.;Hausnr.", "K1;Holz AG;Weg;1;7", "Holz AG||Weg|7", {"Nr."}},
+        {"Kundennummer;Firma;Straße;Nr.;Lieferstraße;Nr.", "K1;Holz AG;Weg;1;Tor;2", "Holz AG||Weg|1",
+            {"Lieferstraße"}},
         {"Kundennummer;Name;Firma", "K1;Eva Löb;Holz AG", "Holz AG|Eva Löb||"},
         {"Kundennummer;Name;Firma", "K1;Eva Löb;", "Eva Löb|||"},
         {"Kundennummer;Firma;Name;Ansprechpartner", "K1;Holz AG;Zweig;Ast", "Holz AG|Ast||"},

@@ -56,7 +56,8 @@ FinanceGate read_finance_gate(const database::SQLiteStore& store, const std::str
 {
     const IncomingDocuments documents(store);
     return {documents.get_incoming_finance_acceptance_state(document_id),
-        documents.get_latest_incoming_validation_status(document_id)};
+        documents.get_latest_incoming_validation_status(document_id),
+        !documents.list_incoming_document_events(document_id, {"accepted_for_finance"}, 1).empty()};
 }
 
 std::string acceptance_text(std::string_view acceptance)
@@ -105,6 +106,8 @@ std::string refusal_to_delete(const Json& document, const FinanceGate& gate)
         return "Nur importierte E-Rechnungs-Eingänge sind hier löschbar.";
     if (gate.acceptance == ACCEPTED_FOR_FINANCE)
         return "Freigegebene Eingänge können nicht gelöscht werden.";
+    if (gate.was_released)
+        return "Der Eingang war schon für Finanzen freigegeben und muss aufbewahrt werden.";
     return {};
 }
 

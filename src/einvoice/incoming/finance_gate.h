@@ -17,6 +17,7 @@ struct FinanceGate {
     std::string acceptance = PENDING_ACCEPTANCE;
     std::string
         validation; // "GREEN", "YELLOW", "RED", "NO_XML_ATTACHMENT"; empty while nobody has checked it
+    bool was_released = false; // once, whatever was decided since
 
     bool is_open() const { return acceptance == ACCEPTED_FOR_FINANCE && validation == "GREEN"; }
 };

@@ -78,6 +78,7 @@ struct GateReader {
     std::string acceptance;
     std::string validation;
     size_t validations = 0;
+    bool was_released = false;
 
     void add(const Json& event)
     {
@@ -85,11 +86,12 @@ struct GateReader {
         if (std::ranges::find(ACCEPTANCE_EVENTS, type) != ACCEPTANCE_EVENTS.end()) {
             if (acceptance.empty())
                 acceptance = acceptance_state(type);
+            was_released |= type == "accepted_for_finance";
         } else if (validation.empty() && validations++ < VALIDATIONS_READ) {
             validation = validation_result(parsed_meta(event));
         }
     }
-    FinanceGate gate() const { return {text_or(acceptance, PENDING_ACCEPTANCE), validation}; }
+    FinanceGate gate() const { return {text_or(acceptance, PENDING_ACCEPTANCE), validation, was_released}; }
 };
 
 // Rows of a shared database name these files: nothing outside the artifacts is touched.

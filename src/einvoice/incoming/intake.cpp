@@ -1,9 +1,11 @@
 #include "einvoice/incoming/intake.h"
 
+#include "database/rows.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/pdf_steps.h"
 #include "einvoice/incoming/reader.h"
 #include "einvoice/incoming/stored_checks.h"
+#include "einvoice/incoming/view_log.h"
 #include "foundation/files/work_folder.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -70,9 +72,11 @@ public:
             throw Refused{
                 "not_stored", "Inzwischen ist eine andere Datenbank geöffnet. Bitte erneut versuchen."};
         const WorkFolder work(new_work_path());
+        std::string sent_before;
         try {
             extension == ".xml" ? take_xml() : take_pdf(work.path());
             store_document();
+            sent_before = find_sent_before();
         } catch (...) {
             // Without its record a stored file is of no use.
             documents_.delete_incoming_document(id_);
@@ -80,23 +84,29 @@ public:
         }
         return {.id = id_,
             .status = has_invoice_ ? "" : NO_INVOICE,
-            .message = has_invoice_ ? unread_ : NO_ATTACHMENT};
+            .message = has_invoice_ ? unread_ : NO_ATTACHMENT,
+            .sent_before = sent_before};
     }
 
 private:
     void take_xml()
     {
         source_type_ = XML_SOURCE;
+        const Json file{{"xml_file", name_}};
+        log_view_step("extract_start", file);
         try {
             const auto document = parse_foreign_xml_file(file_);
             read(document);
+            log_view_step("extract_ok", file);
         } catch (const ForeignXmlError& error) {
+            log_view_step("extract_error", file, &error);
             // A damaged invoice is kept: the check says where, and its sender must be told.
             if (error.reason != ForeignXmlError::Reason::damaged)
                 throw Refused{"xml_refused", error.what()};
         }
         digest_ = fingerprint_ = sha256_file(file_).value_or("");
         keep(sales::KIND_XR_XML, file_);
+        log_view_event("import_ok", file);
     }
 
     void take_pdf(const fs::path& work)
@@ -181,6 +191,20 @@ private:
                 {"doc_fingerprint", text_or(fingerprint_, digest_)}, {"source_filename", name_},
                 {"note", "Import: " + name_}},
             events);
+    }
+
+    // Many vendors send both XML and PDF. Their names differ once one of them is assigned to a stored vendor.
+    std::string find_sent_before() const
+    {
+        auto db = store_.conn();
+        const auto known = database::query_row(db,
+            "SELECT d.invoice_number, d.vendor_name_raw FROM incoming_documents d"
+            " JOIN incoming_documents other USING (invoice_number, invoice_date, amount_gross)"
+            " WHERE d.id = ? AND other.id <> d.id LIMIT 1",
+            {id_});
+        return known.is_null() ? ""
+                               : fmt::format("Rechnung {} von {}", text_at(known, "invoice_number"),
+                                   text_at(known, "vendor_name_raw"));
     }
 
     const database::SQLiteStore& store_;

@@ -17,6 +17,7 @@ struct ReceivedFile {
     std::string status; // GREEN, YELLOW, RED, NO_XML_ATTACHMENT; empty: there is no verdict
     std::string error_code; // empty: taken in and checked
     std::string message; // German: what is wrong, and what to do now
+    std::string sent_before; // "Rechnung 17 von Holz GmbH" when it was there already, be it as another file
 };
 
 // Refuses what is hostile or no invoice file at all, and stores the rest with what it says. The same file

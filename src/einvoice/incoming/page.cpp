@@ -1,6 +1,7 @@
 #include "einvoice/incoming/page.h"
 
 #include "einvoice/bundles/visualisation.h"
+#include "einvoice/incoming/view_log.h"
 #include "einvoice/zugferd/saxon.h"
 #include "foundation/event_log.h"
 #include "foundation/file_uri.h"
@@ -15,14 +16,12 @@
 #include "foundation/program/java.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/time.h"
 #include "platform/file.h"
 #include "platform/identity.h"
 #include "platform/process.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <fstream>
 
 namespace orvedo::einvoice {
 
@@ -36,7 +35,6 @@ constexpr const char* DRAWING_SHEET = "resources/visualisation/page.xsl";
 constexpr const char* FOP_FOLDERS[] = {"app/resources/fop", "resources/fop", "_internal/app/resources/fop"};
 constexpr const char* FOP_MAIN = "org.apache.fop.cli.Main";
 constexpr const char* FOP_COMMAND = "ORVEDO_FOP_CMD"; // in place of the program's own
-constexpr const char* LOG_FILE = "xml_visualization.log";
 constexpr std::chrono::seconds TRANSFORM_LIMIT{180};
 
 // The message is German, for the user.
@@ -61,8 +59,25 @@ fs::path find_official(StyleSheet which)
 {
     const auto sheet = find_style_sheet(get_active_autogen_dir(Ensure::no), which);
     if (!sheet)
-        throw PageError("Visualisierung nicht initialisiert. Bitte Autogen (inkl. Visualization) ausführen.");
+        throw PageError(NO_STYLE_SHEETS);
     return *sheet;
+}
+
+void record_missing_java(const JavaProbe& java)
+{
+    std::error_code error;
+    const bool has_fop = std::ranges::any_of(
+        FOP_FOLDERS, [&](const char* name) { return fs::exists(get_resource_path(name), error); });
+    const auto* mode = has_fop ? "embedded_classpath" : "unknown";
+    Json fields{{"java_ok", false}, {"error_hint", java.error_hint}};
+    log_run_metadata({.event = "incoming_visualization_pdf.blocked_java_missing",
+        .command = {"java", "-version"},
+        .versions = {{"pipeline", "option_a_visualization_to_pdf"}, {"fop_mode", mode},
+            {"java_version_hint", java.version_hint}},
+        .exit_code = -1,
+        .extra = fields});
+    fields["fop_mode"] = mode;
+    log_view_event("pdf_save_blocked_java_missing", fields);
 }
 
 [[noreturn]] void report_failure(const JobResult& run, const char* step)
@@ -71,11 +86,23 @@ fs::path find_official(StyleSheet which)
         throw PageError("Abgebrochen.");
     if (run.timed_out)
         throw PageError("Die Rechnung ist zu umfangreich, um sie in der vorgesehenen Zeit darzustellen.");
-    if (run.error == SAXON_MISSING || run.error == JAVA_MISSING)
+    if (const auto java = probe_java(); !java.ok) {
+        record_missing_java(java);
+        throw PageError(JAVA_NEEDED);
+    }
+    if (run.error == SAXON_MISSING)
         throw PageError(saxon_problem());
     LOG.error("{}: {} {}", step, run.error, run.stderr_text);
-    const auto java = java_problem(probe_java());
-    throw PageError(java.empty() ? "Die amtliche Darstellung ist an dieser Rechnung gescheitert." : java);
+    throw PageError("Die amtliche Darstellung ist an dieser Rechnung gescheitert.");
+}
+
+// For programs that are put in place of ours.
+std::map<std::string, std::string> bundle_environment()
+{
+    const auto artefacts = from_path(get_active_autogen_dir(Ensure::no));
+    const auto bundle = from_path(get_active_bundle_dir());
+    return {{"XR_AUTOGEN_CURRENT", artefacts}, {"ORVEDO_XR_AUTOGEN_CURRENT", artefacts},
+        {"XR_BUNDLE_CURRENT", bundle}, {"ORVEDO_XR_BUNDLE_CURRENT", bundle}};
 }
 
 void transform(const PageRequest& request, const fs::path& output)
@@ -86,6 +113,7 @@ void transform(const PageRequest& request, const fs::path& output)
         .output = output,
         .parameters = {{"common-form", to_file_uri(find_official(common_form_of(request.xml)))},
             {"view", to_file_uri(find_official(view))}, {"lang", request.language}},
+        .environment = bundle_environment(),
         .time_limit = std::min(TRANSFORM_LIMIT, request.time_limit),
         .cancelled = request.cancelled});
     if (!run.succeeded() || !is_file(output))
@@ -150,6 +178,7 @@ void print(const PageRequest& request, const fs::path& folder, const fs::path& f
     const auto fonts = folder / "fonts.xml";
     write_fonts(fonts);
     auto job = find_fop();
+    job.environment.merge(bundle_environment());
     // With "complex scripts" two letters that touch become one sign, which nobody can search for or copy.
     for (const auto& argument : {std::string("-q"), std::string("-nocs"), std::string("-c"), from_path(fonts),
              std::string("-fo"), from_path(formatted), std::string("-pdf"), from_path(pdf)})
@@ -164,46 +193,48 @@ void print(const PageRequest& request, const fs::path& folder, const fs::path& f
         report_failure(run, "FOP");
 }
 
-// For support: file names and causes, never what an invoice holds.
-void record_failure(const PageRequest& request, const std::string& cause)
-{
-    std::ofstream log(get_safe_log_path(LOG_FILE), std::ios::app);
-    log << Json{{"ts", utc_now_iso()}, {"schema_version", "1.0"},
-        {"event", request.format == PageFormat::pdf ? "pdf_save_error" : "preview_error"},
-        {"xml_file", from_path(request.xml.filename())}, {"error", cause}}
-               .dump()
-        << "\n";
-}
-
 }
 
 DrawnPage draw_page(const PageRequest& request)
 {
-    const auto fail = [&](const std::string& message) {
-        record_failure(request, message);
+    const bool is_pdf = request.format == PageFormat::pdf;
+    const std::string event = is_pdf ? "pdf_save_" : "preview_";
+    Json files{{"xml_file", from_path(request.xml.filename())}};
+    if (is_pdf)
+        files["out_pdf"] = from_path(request.target.filename());
+    const auto fail = [&](const std::exception& error, const std::string& message) {
+        log_view_step(event + "error", files, &error);
         return DrawnPage{.message = message};
     };
+    log_view_step(event + "start", files);
     try {
         const WorkFolder work(platform::absolute_path(request.target).parent_path()
             / to_path(".page_" + to_hex(random_bytes(4))));
-        auto page = work.path() / (request.format == PageFormat::pdf ? "page.fo" : "page.html");
+        auto page = work.path() / (is_pdf ? "page.fo" : "page.html");
         transform(request, page);
-        if (request.format == PageFormat::pdf) {
+        if (is_pdf) {
             const auto pdf = work.path() / "page.pdf";
             print(request, work.path(), page, pdf);
             page = pdf;
         }
         platform::replace_file(page, request.target);
+        if (is_pdf) {
+            files["bundle_id"] = get_current_bundle_id();
+            log_view_event("pdf_save_ok", files);
+        } else {
+            log_view_step("preview_ok", files);
+        }
         return {.ok = true};
-    } catch (const NoActiveBundle&) {
-        return fail("Es ist kein XRechnung-Bundle aktiv. Ohne Bundle gibt es keine Ansicht der Rechnung.");
+    } catch (const NoActiveBundle& error) {
+        return fail(
+            error, "Es ist kein XRechnung-Bundle aktiv. Ohne Bundle gibt es keine Ansicht der Rechnung.");
     } catch (const PageError& error) {
-        return fail(error.what());
+        return fail(error, error.what());
     } catch (const ForeignXmlError& error) {
-        return fail(error.what());
+        return fail(error, error.what());
     } catch (const std::exception& error) {
         LOG.error("Page not drawn: {}", error.what());
-        return fail("Die Ansicht der Rechnung konnte nicht erstellt werden.");
+        return fail(error, "Die Ansicht der Rechnung konnte nicht erstellt werden.");
     }
 }
 

@@ -18,6 +18,15 @@ struct PageRequest {
     std::function<bool()> cancelled;
 };
 
+inline constexpr const char* NO_STYLE_SHEETS
+    = "Visualisierung nicht initialisiert. Bitte Autogen (inkl. Visualization) ausführen.";
+inline constexpr const char* JAVA_NEEDED
+    = "Für VIS→PDF (FOP) wird Java benötigt. Bitte Java installieren und Orvedo neu starten.\n\n"
+      "IT-Admin: java muss im PATH verfügbar sein.\n\n"
+      "Orvedo lädt keine Installationsdateien herunter.\n"
+      "Installation erfolgt lokal außerhalb des Tools.\n\n"
+      "Ohne Java ist diese Funktion nicht verfügbar. Details siehe Hilfe → E-Rechnung → Voraussetzungen.";
+
 struct DrawnPage {
     bool ok = false;
     std::string message; // German: why there is no page, and what to do

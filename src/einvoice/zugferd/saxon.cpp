@@ -71,6 +71,7 @@ JobResult run_xslt2(const SaxonRun& run)
             .timeout = run.time_limit,
             .cancelled = run.cancelled,
             .working_folder = run.style_sheet.parent_path(),
+            .environment = run.environment,
             .versions = {{"component", "saxon_runner"}},
             .hashes
             = {{"xml_in", from_path(run.xml.filename())}, {"xsl", from_path(run.style_sheet.filename())}}});

@@ -18,6 +18,7 @@ struct SaxonRun {
     std::filesystem::path style_sheet;
     std::filesystem::path output; // its folder is created
     std::map<std::string, std::string> parameters;
+    std::map<std::string, std::string> environment; // added to this process's own
     std::chrono::seconds time_limit{180};
     std::function<bool()> cancelled;
 };

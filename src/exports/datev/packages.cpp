@@ -212,8 +212,9 @@ DatevPackageResult export_package(
     DatevExport run(job, {.books = kind.has_bookings, .mandant_label = mandant_label});
     if (run.is_blocked()) {
         const auto blocked = run.complete();
-        throw ExportError(std::string(label) + " fehlgeschlagen:\n"
-            + format_datev_issues(blocked.blockers, blocked.warnings));
+        throw ExportError(trimmed(std::string(label) + " fehlgeschlagen:\n"
+            + format_datev_issues(blocked.blockers, blocked.warnings) + "\n\n"
+            + place_in_settings(blocked.blockers)));
     }
     DatevPackageResult result;
     DatevExport::Written written;

@@ -162,6 +162,13 @@ std::string format_datev_issues(
     return lines.empty() ? "Keine Probleme gemeldet." : join(lines, "\n");
 }
 
+std::string place_in_settings(const std::vector<DatevIssue>& issues)
+{
+    const bool is_there = std::ranges::any_of(
+        issues, [](const DatevIssue& issue) { return issue.field_path.starts_with("datev.extf700."); });
+    return is_there ? "Die Angaben gehören in die Einstellungen unter „DATEV Export“." : "";
+}
+
 DatevSettings::DatevSettings(const Json& settings) : block(object_at(settings, "datev.extf700"))
 {
     const auto text = [&](const char* key) { return text_or(trimmed_at(block, key), as_text(usual(key))); };

@@ -22,6 +22,9 @@ DatevPreflightResult preflight_datev_extf700_settings(const Json& settings);
 std::string format_datev_issues(
     const std::vector<DatevIssue>& blockers, const std::vector<DatevIssue>& warnings);
 
+// Where the user enters what they miss; empty when none of it lies in the settings.
+std::string place_in_settings(const std::vector<DatevIssue>& issues);
+
 // The block `datev.extf700`, read once. What is missing or unreadable has the value that the export falls
 // back to.
 struct DatevSettings {

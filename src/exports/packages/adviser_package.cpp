@@ -200,6 +200,7 @@ ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job, const std
 
     report.target = package.finish();
     datev.complete(report.target);
+    documents.note_received(report);
     ExportProtocolWriter(job.source).write_protocol(report);
 
     ExportOutcome outcome{.path = report.target,
@@ -211,6 +212,8 @@ ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job, const std
         outcome.lines.insert(outcome.lines.begin(), company_line);
     for (const auto& issue : datev.blockers())
         outcome.lines.push_back(fmt::format("- [{}] {}", text_or(issue.code, "?"), issue.message));
+    if (const auto place = place_in_settings(datev.blockers()); !place.empty())
+        outcome.lines.push_back(place);
     // Who has entered no numbers for it expects no bookings.
     if (!datev.is_included() && !DatevSettings(job.source.settings).advisor_number.empty())
         outcome.warnings.push_back("Die DATEV-Buchungen fehlen im Paket: " + datev.reason());

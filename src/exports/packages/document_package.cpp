@@ -1,11 +1,11 @@
 #include "exports/packages/document_package.h"
 
+#include "database/rows.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "exports/lists/period_rows.h"
 #include "exports/packages/package_manifest.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/left_out.h"
-#include "exports/runs/protocol.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
 #include "finance/bank/negligible.h"
@@ -16,6 +16,7 @@
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
+#include "sales/worth/preceding.h"
 
 #include <cmath>
 #include <fmt/format.h>
@@ -63,6 +64,35 @@ database::Records incoming_in_period(const ExportJob& job)
     auto documents = einvoice::IncomingDocuments(*job.source.store).list_incoming_documents();
     std::erase_if(documents, [&](const Json& each) { return !is_in_period(job.period, date_of(each)); });
     return documents;
+}
+
+// Received documents that came, or were released, after the packages for their day.
+std::vector<std::string> receipts_too_late(const ExportJob& job)
+{
+    std::vector<std::string> lines;
+    const einvoice::IncomingDocuments documents(*job.source.store);
+    auto db = job.source.store->conn();
+    // What comes home from a checkout, or gets another date, may be older than a package without it: that
+    // notes what it holds. Older versions did not.
+    for (const auto& document : database::query(db,
+             "WITH received AS (SELECT *, coalesce(date(invoice_date), date(created_at)) AS day,"
+             " ifnull((SELECT max(ts) FROM incoming_document_events WHERE incoming_id = d.id"
+             " AND event_type = 'accepted_for_finance'), '') AS released FROM incoming_documents d),"
+             " package AS (SELECT *, datetime(created_at, 'utc') AS made FROM export_runs"
+             " WHERE export_type = 'BELEGPAKET' AND status = 'SUCCESS')"
+             " SELECT d.* FROM received d JOIN package ON day BETWEEN period_from AND period_to WHERE day < ?"
+             " GROUP BY d.id HAVING NOT max(released <= made AND iif(filters_json LIKE '%\"received\"%',"
+             " instr(filters_json, '\"' || d.id || '\"'), d.created_at <= made)) ORDER BY day",
+             {first_day(job.period)})) {
+        if (documents.get_incoming_finance_acceptance_state(text_at(document, "id"))
+            == einvoice::REJECTED_FOR_FINANCE)
+            continue;
+        const auto date = to_german(*parse_date(text_at(document, "day")));
+        lines.push_back(fmt::format("{} vom {}: kam oder wurde freigegeben, als das Paket für {} schon "
+                                    "erzeugt war. Bitte jenes Paket noch einmal erzeugen.",
+            name_of(document), date, date.substr(3)));
+    }
+    return lines;
 }
 
 // The original as it was received; an e-invoice may be its XML alone.
@@ -182,7 +212,8 @@ void BelegpaketExporter::add_documents()
 {
     files_.emplace(job_.source);
     const auto invoices = invoices_in_period(job_);
-    warnings_ = missing_ = invoices_left_out(job_);
+    name_missing(invoices_left_out(job_));
+    name_missing(receipts_too_late(job_));
     const auto total = invoices.size() + incoming_.size();
     size_t done = 0;
     for (const auto& invoice : invoices) {
@@ -193,19 +224,21 @@ void BelegpaketExporter::add_documents()
     for (const auto& document : incoming_) {
         job_.report("Belege werden gesammelt", done++, total);
         add_incoming(document);
-        if (gates[text_at(document, "id")].acceptance == einvoice::REJECTED_FOR_FINANCE)
+        const auto& gate = gates[text_at(document, "id")];
+        if (gate.acceptance == einvoice::REJECTED_FOR_FINANCE)
             warnings_.push_back(name_of(document) + ": abgelehnt, nicht zu buchen");
+        else if (!gate.is_open()
+            && einvoice::IncomingDocuments::is_erechnung_incoming_source_type(
+                text_at(document, "source_type")))
+            warnings_.push_back(name_of(document) + ": nicht freigegeben");
     }
     files_.reset();
 }
 
-void BelegpaketExporter::name_missing(const std::string& document, const std::string& owner, bool has_file)
+void BelegpaketExporter::name_missing(const std::vector<std::string>& lines)
 {
-    for (auto& name : files_->missing(document, owner, has_file)) {
-        if (name != document) // it says which file is damaged
-            warnings_.push_back(name);
-        missing_.push_back(std::move(name));
-    }
+    for (auto* list : {&missing_, &warnings_})
+        list->insert(list->end(), lines.begin(), lines.end());
 }
 
 void BelegpaketExporter::add_outgoing(const sales::ArchiveRow& invoice)
@@ -213,11 +246,11 @@ void BelegpaketExporter::add_outgoing(const sales::ArchiveRow& invoice)
     const auto begin = token(invoice.id, "inv") + "__" + token(invoice.number, "nr");
     const auto file = files_->outgoing_file(invoice);
     if (file || sales::is_issued(invoice.status)) // a draft needs none
-        name_missing("Rechnung " + invoice.number, invoice.snapshot_id, file.has_value());
+        name_missing(files_->missing("Rechnung " + invoice.number, invoice.snapshot_id, file.has_value()));
     if (file) {
         ++counts_.outgoing;
         const auto name = fmt::format("{}__{}__{}__{}{}", begin, token(invoice.date, "date"),
-            token(fixed_text(invoice.amount, 2), "0.00"), token(invoice.currency, "EUR"),
+            fixed_text(signed_amount(invoice, invoice.amount), 2), token(invoice.currency, "EUR"),
             from_path(file->extension()));
         root_.add_file("outgoing/invoices/" + outgoing_names_.take_file(name), *file);
         return;
@@ -234,10 +267,10 @@ void BelegpaketExporter::add_incoming(const Json& document)
     const auto id = text_at(document, "id");
     const auto vendor = first_text(document, {"vendor_name_raw", "vendor_number"});
     const auto name = fmt::format("{}__{}__{}__{}__{}__{}", token(id, "incoming"), token(vendor, "vendor"),
-        token(date_of(document), "date"), token(fixed_text(number_at(document, "amount_gross"), 2), "0.00"),
+        token(date_of(document), "date"), fixed_text(number_at(document, "amount_gross"), 2),
         token(currency_of(document), "EUR"), token(text_at(document, "source_type"), "OTHER"));
     const auto file = received_file(*files_, id);
-    name_missing(name_of(document), id, file.has_value());
+    name_missing(files_->missing(name_of(document), id, file.has_value()));
     if (file) {
         ++counts_.incoming;
         // The store keeps pictures without their type.
@@ -320,6 +353,13 @@ std::string BelegpaketExporter::summary() const
     return text;
 }
 
+void BelegpaketExporter::note_received(ExportReport& report) const
+{
+    auto& ids = report.filters["received"] = Json::array();
+    for (const auto& document : incoming_)
+        ids.push_back(document["id"]);
+}
+
 std::string kind_of_package_file(const std::string& path)
 {
     constexpr std::pair<std::string_view, const char*> KINDS[]
@@ -378,6 +418,7 @@ ExportOutcome export_gobd_belegpaket_full(const ExportJob& job)
     add_protocol(root.below("manifest"), report);
 
     report.target = package.finish();
+    exporter.note_received(report);
     ExportProtocolWriter(job.source).write_protocol(report);
     return {.path = report.target,
         .lines = {fmt::format("Ausgangsrechnungen: {}", counts.outgoing),

@@ -3,6 +3,7 @@
 #include "exports/runs/export_job.h"
 #include "exports/runs/file_names.h"
 #include "exports/runs/package.h"
+#include "exports/runs/protocol.h"
 #include "exports/runs/stored_files.h"
 
 #include <optional>
@@ -40,9 +41,12 @@ public:
     const std::vector<std::string>& missing() const { return missing_; }
     const std::vector<std::string>& reports() const { return reports_; }
     const Json& links() const { return links_; }
+    // What is inside: later packages name the received documents that theirs lacks.
+    void note_received(ExportReport& report) const;
 
 private:
-    void name_missing(const std::string& document, const std::string& owner, bool has_file);
+    // For the user and in the report.
+    void name_missing(const std::vector<std::string>& lines);
     void add_outgoing(const sales::ArchiveRow& invoice);
     void add_incoming(const Json& document);
     void add_reports(const database::Records& transactions);

@@ -17,6 +17,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr std::pair<const char*, const char*> NAMES[] = {{sales::KIND_PDF, "PDF"},
+    {sales::KIND_ZUGFERD_HYBRID_PDF, "ZUGFeRD-PDF"}, {sales::KIND_XR_XML, "XRechnung"},
+    {sales::KIND_ZUGFERD_XML, "ZUGFeRD-XML"}, {sales::KIND_INCOMING_PDF_RAW, "PDF"},
+    {sales::KIND_INCOMING_IMAGE_RAW, "Bild"}, {sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED, "ZUGFeRD-XML"}};
+
 std::string first_bytes(const fs::path& path)
 {
     constexpr size_t ENOUGH = 64;
@@ -122,11 +127,6 @@ void StoredFiles::inspect(Artifact& artifact) const
 
 std::vector<std::string> StoredFiles::damaged(const std::string& owner) const
 {
-    constexpr std::pair<const char*, const char*> NAMES[]
-        = {{sales::KIND_PDF, "PDF"}, {sales::KIND_ZUGFERD_HYBRID_PDF, "ZUGFeRD-PDF"},
-            {sales::KIND_XR_XML, "XRechnung"}, {sales::KIND_ZUGFERD_XML, "ZUGFeRD-XML"},
-            {sales::KIND_INCOMING_PDF_RAW, "PDF"}, {sales::KIND_INCOMING_IMAGE_RAW, "Bild"},
-            {sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED, "ZUGFeRD-XML"}};
     std::vector<std::string> names;
     for (const auto& [kind, name] : NAMES)
         if (const auto* found = find(owner, kind); found && found->state == State::damaged)
@@ -140,8 +140,13 @@ std::vector<std::string> StoredFiles::missing(
     std::vector<std::string> names;
     for (const auto& name : damaged(owner))
         names.push_back(document + ": " + name + " beschädigt");
-    if (names.empty() && !has_file)
-        names.push_back(document);
+    if (names.empty() && !has_file) {
+        const bool was_stored
+            = std::ranges::any_of(NAMES, [&](const auto& each) { return find(owner, each.first); });
+        names.push_back(document
+            + (was_stored ? ": Die Datei wurde gelöscht oder verschoben"
+                          : ": Dazu wurde nie ein PDF gespeichert"));
+    }
     return names;
 }
 

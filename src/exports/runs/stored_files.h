@@ -30,8 +30,7 @@ public:
 
     // The owner's files that are there, but no longer as they were stored: "PDF", "XRechnung" and the like.
     std::vector<std::string> damaged(const std::string& owner) const;
-    // What a person must know of a document: "Rechnung RE-1: PDF beschädigt", or "Rechnung RE-1" alone where
-    // no file of it was found.
+    // What a person must know of a document: "Rechnung RE-1: PDF beschädigt", or why there is no file of it.
     std::vector<std::string> missing(
         const std::string& document, const std::string& owner, bool has_file) const;
 

@@ -6,6 +6,7 @@
 #include "pdf/letter/logo.h"
 #include "pdf/letter/payment_context.h"
 #include "sales/document/legal_name.h"
+#include "sales/form/outdated_parties.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -99,6 +100,16 @@ void write_texts(Json& context, const Json& snapshot, const DunnedInvoice& invoi
 Decimal default_interest(const Decimal& open_amount, const Decimal& rate, int days)
 {
     return (open_amount.percent(rate) * Decimal(std::max(0, days))).divided_by(365, 2);
+}
+
+void take_present_account(Json& invoice, const database::SQLiteStore& store)
+{
+    const auto company = sales::company_since(&store, sales::load_form(invoice));
+    if (!find(company.outdated, sales::PartyValue::account))
+        return;
+    const auto& now = company.now->form;
+    ensure_object(invoice, "payment")["bank"] = {{"name", now.bank_name}, {"iban", now.iban},
+        {"bic", now.bic}, {"account_holder", text_or(now.bank_account_holder, now.name)}};
 }
 
 Json build_dunning_context(const Json& snapshot, const DunnedInvoice& invoice, const LetterTerms& terms,

@@ -3,6 +3,10 @@
 #include "finance/dunning/dunning_settings.h"
 #include "foundation/json.h"
 
+namespace orvedo::database {
+class SQLiteStore;
+}
+
 namespace orvedo::finance {
 
 // What the user decides about one letter.
@@ -28,6 +32,10 @@ struct DunnedInvoice {
     Decimal paid; // so far
     Decimal bank_fees; // of returned payments, within the open amount
 };
+
+// The user's company may have another account since: the money is wanted there, unless the invoice named an
+// account of its own.
+void take_present_account(Json& invoice, const database::SQLiteStore& store);
 
 // The invoice's snapshot turned into the letter's context. `language` is "de" or "en".
 Json build_dunning_context(const Json& snapshot, const DunnedInvoice& invoice, const LetterTerms& terms,

@@ -15,7 +15,15 @@ namespace {
 
 bool is_scan(const Json& document)
 {
-    return text_at(document, "type") == "PDF";
+    const auto type = text_at(document, "type");
+    return type == "PDF" || type == "IMAGE";
+}
+
+// As `examine` calls its file.
+std::string type_of(const Json& document)
+{
+    const auto type = text_at(document, "type");
+    return type == "PDF" ? "ZUGFERD_PDF" : type == "IMAGE" ? "" : type;
 }
 
 }
@@ -28,20 +36,18 @@ EInvoiceDuplicates::EInvoiceDuplicates(const database::SQLiteStore& store)
              " upper(trim(d.source_type)) AS type,"
              " lower(coalesce(nullif(trim(d.source_sha256), ''), nullif(trim(d.doc_fingerprint), ''),"
              " a.sha256)) AS content FROM incoming_documents d LEFT JOIN artifacts a ON a.snapshot_id = d.id"
-             " AND a.kind = CASE upper(trim(d.source_type)) WHEN 'EINV_XML' THEN 'XR_XML'"
-             " ELSE 'INCOMING_PDF_RAW' END"
-             " WHERE upper(trim(d.source_type)) IN ('EINV_XML', 'ZUGFERD_PDF', 'PDF')"
+             " AND a.kind IN ('XR_XML', 'INCOMING_PDF_RAW', 'INCOMING_IMAGE_RAW')"
+             " WHERE upper(trim(d.source_type)) IN ('EINV_XML', 'ZUGFERD_PDF', 'PDF', 'IMAGE')"
              " ORDER BY d.created_at DESC, d.rowid DESC"))
         if (const auto content = trimmed_at(document, "content"); !content.empty())
-            known_.emplace(
-                std::pair(is_scan(document) ? "ZUGFERD_PDF" : text_at(document, "type"), content), document);
+            known_.emplace(std::pair(type_of(document), content), document);
 }
 
 EInvoiceDuplicates::File EInvoiceDuplicates::examine(const std::filesystem::path& path)
 {
     const auto extension = to_lower(from_path(path.extension()));
     const char* type = extension == ".xml" ? "EINV_XML" : extension == ".pdf" ? "ZUGFERD_PDF" : "";
-    return {type, *type ? sha256_file(path).value_or("") : ""};
+    return {type, sha256_file(path).value_or("")};
 }
 
 std::optional<Json> EInvoiceDuplicates::find(const File& file) const

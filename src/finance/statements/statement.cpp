@@ -74,7 +74,8 @@ Statement read_statement(StatementFormat format, std::string_view bytes)
             return read_bank_csv(decoded(bytes));
         }
     } catch (const XmlError& error) {
-        throw StatementError(error.what());
+        const bool is_camt = detect_statement_format({}, bytes) == StatementFormat::camt053;
+        throw StatementError(is_camt ? error.what() : "Die Datei ist keine CAMT.053-Datei.");
     } catch (const CsvError& error) {
         throw StatementError(error.what());
     }

@@ -67,19 +67,30 @@ struct WorkflowRule {
     std::string source_type;
     std::string source_status;
     std::vector<std::string> can_create;
+    std::string target_status;
+    std::string source_status_after;
     std::map<std::string, std::string> business_rules;
+    // Described only: what a source must hold is checked before it becomes final.
+    std::vector<std::string> required_fields;
+    std::vector<std::string> validation_rules;
 };
 
 const std::vector<WorkflowRule>& workflow_rules()
 {
     static const std::vector<WorkflowRule> RULES = {
-        {Type::OFFER, Status::FINAL, {Type::OC, Type::INVOICE},
+        {Type::OFFER, Status::FINAL, {Type::OC, Type::INVOICE}, Status::DRAFT, Status::FINAL,
             {{"offer_to_oc", "Auftragsbestätigung aus Angebot erstellen"},
-                {"offer_to_invoice", "Direkte Rechnungserstellung aus Angebot"}}},
-        {Type::OC, Status::FINAL, {Type::INVOICE},
-            {{"oc_to_invoice", "Rechnung aus Auftragsbestätigung erstellen"}}},
-        {Type::INVOICE, Status::FINAL, {},
-            {{"end_of_chain", "Rechnungen sind der Endpunkt der Dokumentenkette"}}},
+                {"offer_to_invoice", "Direkte Rechnungserstellung aus Angebot"}},
+            {"customer", "positions", "total_amount"},
+            {"positions_not_empty", "customer_valid", "amount_positive"}},
+        {Type::OC, Status::FINAL, {Type::INVOICE}, Status::DRAFT, Status::FINAL,
+            {{"oc_to_invoice", "Rechnung aus Auftragsbestätigung erstellen"}},
+            {"customer", "positions", "delivery_date", "total_amount"},
+            {"positions_not_empty", "delivery_date_valid", "customer_valid"}},
+        {Type::INVOICE, Status::FINAL, {}, "", Status::FINAL,
+            {{"end_of_chain", "Rechnungen sind der Endpunkt der Dokumentenkette"}},
+            {"customer", "positions", "due_date", "total_amount"},
+            {"positions_not_empty", "due_date_future", "tax_calculation_valid"}},
     };
     return RULES;
 }
@@ -312,7 +323,7 @@ LifecycleCheckResult DocumentLifecycleManager::validate_workflow_transformation(
         return refused(fmt::format("Keine Workflow-Regel für {}({})", type, status));
     if (!contains(rule->can_create, target))
         return refused(fmt::format("{}({}) kann nicht in {} transformiert werden", type, status, target));
-    return {true, fmt::format("Workflow {}({}) -> {} erlaubt", type, status, target), Status::DRAFT,
+    return {true, fmt::format("Workflow {}({}) -> {} erlaubt", type, status, target), rule->target_status,
         rule->business_rules};
 }
 

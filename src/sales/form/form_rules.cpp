@@ -10,6 +10,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/form/adjustments.h"
 #include "sales/form/prepayments.h"
+#include "sales/form/present_parties.h"
 #include "sales/worth/archive_row.h"
 #include "sales/worth/payment_means.h"
 
@@ -158,6 +159,8 @@ void sync_payment_from_company(EditorForm& form, const parties::Company& company
 
 void update_account(EditorForm& form, const PartyForms& before, const PartyForms& now)
 {
+    if (means_the_same(customer_key(before), customer_key(now)))
+        update_debited_account(form, before.buyer, now.buyer);
     // As `fill` takes it over: a name is typed letter by letter, and a space is the last one for a moment.
     const auto account_of = [](const parties::Company& company) {
         return std::tuple(compact(company.iban), trimmed(company.bic),
@@ -221,6 +224,18 @@ void update_buyer_reference(EditorForm& form, const BuyerForm& before, const Buy
             form.buyer_ref = trimmed(buyer.*id);
             return;
         }
+}
+
+bool debits_own_account(const EditorForm& form, const BuyerForm& buyer)
+{
+    return payment_way(payment_means_code(form.payment_method)) == PaymentWay::direct_debit
+        && is_company_account(form.payment_debit_iban, buyer.bank_iban);
+}
+
+void update_debited_account(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer)
+{
+    if (debits_own_account(form, before))
+        form.payment_debit_iban = trimmed(buyer.bank_iban);
 }
 
 }

@@ -42,8 +42,8 @@ std::string normalize_date_input(const std::string& text);
 
 // Fills empty bank fields from the company, and names a transfer where the document asks for one.
 void sync_payment_from_company(EditorForm& form, const parties::Company& company);
-// The company's own account was typed anew: the document follows, unless it names another one. A company that
-// was chosen brings its account along by `change_company`.
+// The company's own account was typed anew, or that of a customer who is debited: the document follows,
+// unless it names another one. Who was chosen brings his along by `change_company` or `change_customer`.
 void update_account(EditorForm& form, const PartyForms& before, const PartyForms& now);
 // The user has picked a means of payment: a transfer needs that account, and any other way no word of one.
 void follow_payment_means(EditorForm& form, const parties::Company& company);
@@ -56,5 +56,8 @@ void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer);
 void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer);
 // The same buyer has other data now.
 void update_buyer_reference(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer);
+// False where another account than the customer's was given for the document.
+bool debits_own_account(const EditorForm& form, const BuyerForm& buyer);
+void update_debited_account(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer);
 
 }

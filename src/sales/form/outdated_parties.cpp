@@ -2,7 +2,10 @@
 
 #include "foundation/letters.h"
 #include "foundation/text.h"
+#include "parties/countries.h"
 #include "parties/customers.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/form/form_rules.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -20,16 +23,21 @@ void compare(OutdatedValues& found, PartyValue value, const std::string& written
 
 std::string address_of(const auto& party)
 {
-    const auto town = fmt::format("{} {}, {} {}", party.street, party.house_no, party.postcode, party.city);
-    const auto addition = trimmed(party.address_addition);
-    return collapse_blanks(addition.empty() ? town : addition + ", " + town);
+    return collapse_blanks(fmt::format(
+        "{}, {} {}", render_street_line(party.street, party.house_no), party.postcode, party.city));
+}
+
+std::string country_of(const BuyerForm& buyer)
+{
+    return "Land " + parties::country_code_of(buyer.country_code).value_or("DE");
 }
 
 // One that is not stored whole is no address to write to.
 void compare_address(OutdatedValues& found, const auto& written, const auto& stored)
 {
     const auto before = address_of(written), now = address_of(stored);
-    if (!trimmed(stored.city).empty() && !parties::is_same_address({.address = before}, {.address = now}))
+    const bool is_whole = !trimmed(stored.street).empty() && !trimmed(stored.city).empty();
+    if (is_whole && !parties::is_same_address({.address = before}, {.address = now}))
         compare(found, PartyValue::address, trimmed(written.city).empty() ? "" : before, now);
 }
 
@@ -49,10 +57,12 @@ CustomerSince customer_since(const database::SQLiteStore* store, const FormLoad&
     auto& found = since.outdated;
     compare(found, PartyValue::name, written.name, stored.name);
     compare_address(found, written, stored);
+    compare(found, PartyValue::address, written.address_addition, stored.address_addition);
+    compare(found, PartyValue::address, country_of(written), country_of(stored));
     compare(found, PartyValue::vat_id, written.vat_id, stored.vat_id);
     compare(found, PartyValue::routing_id, written.global_id, stored.global_id);
     compare(found, PartyValue::electronic_address, written.endpoint_id, stored.endpoint_id);
-    if (!trimmed(document.form.payment_debit_iban).empty()) // his account counts for a direct debit only
+    if (debits_own_account(document.form, written))
         compare(found, PartyValue::account, document.form.payment_debit_iban, stored.bank_iban);
     return since;
 }

@@ -109,7 +109,7 @@ void follow_customer(
     form.unknown_customer.clear();
     update_buyer_reference(form, before.buyer, now.buyer);
     if (means_the_same(customer_key(before), customer_key(now)))
-        return;
+        return update_debited_account(form, before.buyer, now.buyer);
     if (own || is_taken_from_customer(before, now)) {
         hand_over(form, own ? *own : EditorForm(), customer_key(before).empty(), files);
         change_payment_means(form, now.company, own);

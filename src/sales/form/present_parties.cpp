@@ -145,6 +145,7 @@ void take_present_parties(const database::SQLiteStore* store, EditorForm& form, 
     if (const auto customer = present_customer(store, customer_key(before))) {
         fill_customer(parties, *customer);
         update_buyer_reference(form, before.buyer, parties.buyer);
+        update_debited_account(form, before.buyer, parties.buyer);
     }
     if (const auto company = present_company(store, before)) {
         fill_company(parties, *company);

@@ -102,11 +102,19 @@ void record_origin(Json& snapshot, const Json& source, const FollowUp& follow_up
 
 }
 
+TransformationInfo get_workflow_transformation_info(
+    const std::string& source_type, const std::string& source_status, const std::string& target_type)
+{
+    const auto check
+        = DocumentLifecycleManager::validate_workflow_transformation(source_type, source_status, target_type);
+    if (!check.allowed)
+        return {};
+    return {true, check.target_status, source_status, check.business_rules};
+}
+
 std::optional<std::string> conversion_refusal(const FollowUp& follow_up, const std::string& source_status)
 {
-    const auto check = DocumentLifecycleManager::validate_workflow_transformation(
-        follow_up.source_type, source_status, follow_up.target_type);
-    if (check.allowed)
+    if (get_workflow_transformation_info(follow_up.source_type, source_status, follow_up.target_type).allowed)
         return std::nullopt;
     return fmt::format("Daraus lässt sich noch keine {0} machen: Das Dokument braucht dafür den Status "
                        "„{1}“.\n\n"

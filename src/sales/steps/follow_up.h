@@ -2,6 +2,7 @@
 
 #include "foundation/json.h"
 
+#include <map>
 #include <optional>
 #include <string>
 
@@ -13,6 +14,15 @@ struct FollowUp {
     std::string source_id;
     std::string target_type;
 };
+
+struct TransformationInfo {
+    bool allowed = false; // else the rest is empty
+    std::string target_status; // of the new document
+    std::string source_status_after; // as before: a conversion leaves its source alone
+    std::map<std::string, std::string> rules;
+};
+TransformationInfo get_workflow_transformation_info(
+    const std::string& source_type, const std::string& source_status, const std::string& target_type);
 
 // Why the source cannot be converted in its status, and what the user can do; nothing when it can.
 std::optional<std::string> conversion_refusal(const FollowUp& follow_up, const std::string& source_status);

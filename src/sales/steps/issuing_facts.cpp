@@ -13,12 +13,14 @@
 #include "sales/form/form_load.h"
 #include "sales/rules/final_check.h"
 #include "sales/rules/numbering.h"
-#include "sales/steps/former_company_data.h"
+#include "sales/steps/outdated_party_facts.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/invoice_claims.h"
+#include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/invoice_chains.h"
 #include "sales/worth/invoice_finder.h"
+#include "sales/worth/payment_means.h"
 #include "sales/worth/preceding.h"
 #include "sales/worth/settlement.h"
 
@@ -82,14 +84,15 @@ public:
           own_(extract_archive_row(invoice, DocumentType::INVOICE)),
           rows_(repository.list_invoices_for_archive_strict())
     {
-        std::erase_if(rows_, [&](const ArchiveRow& row) { return row.id == own_.id; });
+        if (const auto draft = std::ranges::find(rows_, own_.id, &ArchiveRow::id); draft != rows_.end()) {
+            own_.created_at = draft->created_at;
+            rows_.erase(draft);
+        }
         chains_ = read_invoice_chains(rows_);
         for (Place place = 0; place < rows_.size(); ++place)
             (is_issued(rows_[place].status) ? issued_ : drafts_).add(rows_[place].number, place);
         if (names_another())
             named_ = find(issued_, own_.preceding_number);
-        if (named_)
-            own_.preceding_effect = preceding_effect(invoice, rows_[*named_]);
         for (const auto& payment : own_.deducted)
             if (const auto place = find(issued_, payment); place && !is_refund(rows_[*place]))
                 deducted_[chain_of(*place)] += std::llround(payment.gross * 100);
@@ -102,7 +105,8 @@ public:
         add(taxed_beside_reverse_charge(invoice_));
         add(fault_of_account(invoice_));
         add(fault_of_customer_account(invoice_));
-        add(former_company_data(repository_, invoice_));
+        for (auto& fact : facts_of_outdated_parties(repository_, invoice_))
+            add(std::move(fact));
         add(number_of_another_type());
         const bool is_set_off = named_ && rows_[*named_].currency == own_.currency;
         if (is_set_off && own_.variant == "CANCELLATION_INVOICE")
@@ -111,11 +115,14 @@ public:
             add(credited_before(*named_));
         if (own_.variant != "CANCELLATION_INVOICE")
             look_at_deductions();
-        if (is_set_off && own_.preceding_effect == PrecedingEffect::REPLACES)
+        if (is_set_off && own_.preceding_effect == PrecedingEffect::REPLACES) {
+            add(corrected_since(*named_));
+            add(archived_without_payment(*named_));
             add(entered_beside_payments(*named_));
+        }
         if (own_.variant == "STANDARD" || own_.variant == "FINAL_INVOICE")
             add(forgotten_down_payments());
-        if (own_.amount_due > 0 && !is_refund(own_))
+        if (nothing_to_pay(invoice_).empty())
             add(fault_of_due_date());
         return std::move(facts_);
     }
@@ -132,7 +139,7 @@ private:
     {
         if (own_.due_date.empty())
             return "Das Datum „Fällig am“ fehlt. Ohne es wird die Rechnung nie überfällig und nicht "
-                   "angemahnt.";
+                   "angemahnt. Auch eine E-Rechnung braucht dieses Datum oder eine Zahlungsbedingung.";
         const auto due = parse_date(own_.due_date);
         const auto issued = parse_date(own_.date);
         return due && issued && *due < *issued
@@ -310,6 +317,37 @@ private:
     // What this one corrects deducts it no longer.
     bool is_corrected(Place place) const { return named_ && chain_of(*named_) == chain_of(place); }
 
+    // Of two corrections the one that was begun later stands, unless the other one names it.
+    std::string corrected_since(Place named) const
+    {
+        auto rows = rows_;
+        rows.push_back(own_);
+        rows.back().status = DocumentStatus::FINAL;
+        const auto replaced_by = read_invoice_chains(rows).invoices.back().replaced_by;
+        return !replaced_by
+            ? std::string()
+            : fmt::format("Für die Rechnung {0} gilt schon die Korrekturrechnung {1}, die nach dieser hier "
+                          "begonnen wurde: Diese hier fordert und ändert nichts. Soll sie gelten, tragen Sie "
+                          "im Dokumenteditor unter „Referenzen“ {1} als „Vorl. RE-Nr“ ein.",
+                rows[named].number, rows[standing(*replaced_by)].number);
+    }
+
+    // Many only archive what was paid, and link no payment.
+    std::string archived_without_payment(Place named) const
+    {
+        const auto place = standing(named);
+        const auto& row = rows_[place];
+        const bool has_payment
+            = flag_at(invoice_, SettledBefore::PATH) || own_.deducted != row.deducted; // linked, or entered
+        return row.status != DocumentStatus::ARCHIVED || !stands(place) || has_payment
+                || !nothing_to_pay(invoice_).empty()
+            ? std::string()
+            : fmt::format("Die Rechnung {} ist archiviert, obwohl ihr keine Zahlung zugeordnet ist: Diese "
+                          "hier fordert das Geld noch einmal. Hat der Kunde schon bezahlt, tragen Sie es "
+                          "bitte im Dokumenteditor unter „Abschläge“ ein.",
+                row.number);
+    }
+
     // What came for the corrected invoice is taken off by itself. Nobody has to enter it.
     std::string entered_beside_payments(Place named) const
     {
@@ -435,7 +473,11 @@ private:
 
 std::vector<std::string> facts_before_issuing(const SalesRepository& repository, const Json& invoice)
 {
-    return IssuingFacts(repository, invoice).list();
+    // As it would be stored: a draft doesn't know what was paid and corrected since.
+    auto stored = invoice;
+    auto db = database::open_connection(repository.db_path(), database::Access::read);
+    note_preceding_effect(db, stored);
+    return IssuingFacts(repository, stored).list();
 }
 
 }

@@ -128,12 +128,12 @@ std::optional<Record> owner_of_artifact(TableRows& db, const Json& row)
         : std::optional(Record{RECEIPT, as_text(version)});
 }
 
-// Looking at a received e-invoice checks it anew each time. A link ends with the document at its other end,
-// and a run that failed has made nothing.
+// Checking a received e-invoice notes the verdict and its page each time. A link ends with the document at
+// its other end, and a run that failed has made nothing.
 bool adds_nothing(const RecordRow& part)
 {
-    return (part.table == "incoming_document_events" && text_at(part.row, "event_type") == "validated")
-        || get(part.row, "is_active") == 0
+    const auto event = part.table == "incoming_document_events" ? text_at(part.row, "event_type") : "";
+    return event == "validated" || event == "updated" || get(part.row, "is_active") == 0
         || (part.table == "series_runs" && text_at(part.row, "status") == "failed");
 }
 

@@ -49,7 +49,8 @@ std::string archive_hint()
     return "RECHNUNGSARCHIV\n\n"
            "Rechnung auswählen für:\n\n"
            "PDF öffnen\nXML öffnen\nZUGFeRD-XML öffnen\nZUGFeRD-Hybrid-PDF öffnen\nAls Vorlage laden\n\n"
-           "Finale und archivierte Rechnungen lassen sich lesen und als Vorlage laden, aber nicht ändern.\n\n"
+           "Finale und archivierte Rechnungen lassen sich lesen, aber nicht ändern. Ist eine falsch, laden "
+           "Sie sie als Vorlage und machen daraus eine Korrekturrechnung oder eine Stornorechnung.\n\n"
            "Doppelklick = Als Vorlage laden";
 }
 

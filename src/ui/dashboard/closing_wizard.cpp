@@ -1,5 +1,6 @@
 #include "ui/dashboard/closing_wizard.h"
 
+#include "foundation/log.h"
 #include "foundation/settings/mode_paths.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
@@ -13,6 +14,7 @@
 
 #include <QBoxLayout>
 #include <QDialog>
+#include <QGridLayout>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -24,6 +26,8 @@ namespace {
 
 using std::chrono::last;
 using std::chrono::months;
+
+const Logger LOG("closing_wizard");
 
 Period month_of(std::chrono::year_month month, int count = 1)
 {
@@ -38,9 +42,7 @@ bool is_in(const std::string& text, const Period& period)
 
 const char* name_of(ClosingTarget target)
 {
-    return target == ClosingTarget::tax  ? "Steuerberater"
-        : target == ClosingTarget::month ? "Monat"
-                                         : "Quartal";
+    return target == ClosingTarget::tax ? "tax" : target == ClosingTarget::month ? "month" : "quarter";
 }
 
 struct Preview {
@@ -130,14 +132,14 @@ private:
             = {{"Aktueller Monat", ClosingPeriod::this_month}, {"Letzter Monat", ClosingPeriod::last_month},
                 {"Aktuelles Quartal", ClosingPeriod::this_quarter},
                 {"Letztes Quartal", ClosingPeriod::last_quarter}};
-        auto* choices = new QHBoxLayout;
+        auto* choices = new QGridLayout;
         choices->setSpacing(GAP);
         for (const auto& [text, period] : CHOICES) {
             auto* button = make_button("period_choice", text, Tone::quiet);
             connect(button, &QPushButton::clicked, this, guarded("closing.choice", [this, period = period] {
                 set_period(period, "Zeitraum per Schnellwahl gesetzt");
             }));
-            choices->addWidget(button, 1);
+            choices->addWidget(button, choices->count() / 2, choices->count() % 2);
         }
         column_->addLayout(choices);
     }
@@ -241,8 +243,11 @@ private:
 
     void show_exports()
     {
+        if (app_.is_neighbour_shown<ExportAccess>())
+            return;
         app_.push_way_back();
-        app_.show_neighbour<ExportAccess>();
+        if (app_.show_neighbour<ExportAccess>())
+            app_.notify("Export geöffnet", Notice::info); // the wizard may cover it
     }
 
     void run()
@@ -251,7 +256,16 @@ private:
         auto* exports = app_.ask_neighbour<ExportAccess>();
         if (!wanted || !exports)
             return;
-        switch (exports->make_adviser_package(*wanted, this)) {
+        show_exports();
+        if (!app_.may_write())
+            return status_->setText("Reader-Modus: Preview-only. Wechsel in Export-Tab.");
+        auto end = ExportEnd::failed;
+        try {
+            end = exports->make_adviser_package(*wanted, this);
+        } catch (const std::exception& error) {
+            LOG.error("Dashboard Abschluss-Ausführung fehlgeschlagen: {}", error.what());
+        }
+        switch (end) {
         case ExportEnd::written:
             status_->setText("Abschluss über Export-Tab gestartet");
             preview_->appendPlainText(
@@ -262,6 +276,7 @@ private:
             break;
         case ExportEnd::failed:
             status_->setText("Ausführung fehlgeschlagen - Preview bleibt verfügbar");
+            app_.notify("Ausführung fehlgeschlagen", Notice::warning);
             break;
         }
     }

@@ -39,8 +39,7 @@ PreflightTexts preflight_texts(
             {fmt::format(
                  "Readiness: Blockiert | Blocker={} | Warnungen={}", blockers.size(), warnings.size()),
                 Tone::danger},
-            "Preflight hat Blocker gefunden:\n\n" + issues
-                + "\n\nDie Angaben stehen in den Einstellungen unter „DATEV Export“.",
+            "Preflight hat Blocker gefunden:\n\n" + issues + "\n\n" + exports::place_in_settings(blockers),
             Tone::danger};
     if (!warnings.empty())
         return {"DATEV Preflight: Warnungen",

@@ -5,10 +5,13 @@
 #include "einvoice/incoming/page.h"
 #include "einvoice/incoming/stored_checks.h"
 #include "einvoice/incoming/vendor_data.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
+#include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "parties/vendor_proposal.h"
+#include "pdf/export/pdf_output.h"
 #include "sales/files/artifact_store.h"
 #include "ui/review/received_texts.h"
 
@@ -22,6 +25,8 @@ namespace {
 
 constexpr const char* PDF_SOURCE = "ZUGFERD_PDF";
 constexpr size_t LATEST = 10;
+
+const Logger LOG("received_invoices");
 
 void read_invoice(ReceivedDocument& document)
 {
@@ -50,6 +55,17 @@ void propose_vendor(ReceivedDocument& document, const database::SQLiteStore& sto
     const auto assigned = trimmed_at(document.record, "vendor_number");
     document.vendor.vendor_number = text_or(assigned, parties::free_vendor_number(vendors, document.id));
     document.known_vendor = text_or(assigned, parties::find_vendor(vendors, document.vendor));
+}
+
+// The page is there, whether or not the database takes a note of it.
+void record_page(const database::SQLiteStore& store, const std::string& id, const fs::path& page)
+{
+    try {
+        einvoice::IncomingDocuments(store).append_incoming_document_event(
+            id, "updated", {{"source_type", "EINV_XML"}, {"vis_pdf_path", from_path(page)}});
+    } catch (const std::exception& error) {
+        LOG.warning("Page of {} not recorded: {}", id, error.what());
+    }
 }
 
 fs::path stored_page(const std::string& id)
@@ -109,18 +125,20 @@ std::vector<ReceivedEntry> read_latest(const database::SQLiteStore& store, std::
     return entries;
 }
 
-DrawnReceivedPage draw_received_page(
-    const ReceivedDocument& document, KeepPage keep, const std::function<bool()>& cancelled)
+DrawnReceivedPage draw_received_page(const ReceivedDocument& document, const database::SQLiteStore* store,
+    const std::function<bool()>& cancelled)
 {
+    if (auto page = stored_page(document.id); !page.empty())
+        return {std::move(page)};
     const auto folder = einvoice::drawing_folder(document.id);
     const auto drawing = folder / "Rechnung.pdf";
-    if (keep == KeepPage::no && is_file(drawing))
+    if (!store && is_file(drawing))
         return {drawing};
     fs::create_directories(folder);
     const auto drawn = einvoice::draw_page({.xml = document.xml, .target = drawing, .cancelled = cancelled});
     if (!drawn.ok)
         return {{}, drawn.message};
-    if (keep == KeepPage::no)
+    if (!store)
         return {drawing};
     const auto kept
         = sales::register_artifact(document.id, sales::KIND_INCOMING_VIS_PDF, "INCOMING", drawing);
@@ -130,7 +148,24 @@ DrawnReceivedPage draw_received_page(
     std::error_code error;
     fs::remove(drawing, error);
     fs::remove(folder, error); // unless a check is running
-    return {stored_page(document.id)};
+    auto page = stored_page(document.id);
+    record_page(*store, document.id, page);
+    return {std::move(page)};
+}
+
+fs::path proposed_page_file(const ReceivedDocument& document)
+{
+    const auto name = to_path(text_at(document.record, "source_filename"));
+    return *pdf::PdfOutputService().choose_save_as_path(
+        {.kind = pdf::PdfOutputKind::INCOMING, .context = {{"file_stem", from_path(name.stem())}}});
+}
+
+void save_received_page(
+    const database::SQLiteStore* store, const std::string& id, const fs::path& page, const fs::path& target)
+{
+    copy_file_atomic(page, target);
+    if (store)
+        record_page(*store, id, target);
 }
 
 }

@@ -53,10 +53,15 @@ struct DrawnReceivedPage {
     std::filesystem::path page;
     std::string problem; // German; empty when all is well
 };
-// Whether the page is stored with the document, so that others see it without Java.
-enum class KeepPage { no, yes };
-// The page that the official style sheets make of an XML invoice. Takes seconds: run it on a worker.
-DrawnReceivedPage draw_received_page(
-    const ReceivedDocument& document, KeepPage keep, const std::function<bool()>& cancelled);
+// The page that the official style sheets make of an XML invoice. Takes seconds: run it on a worker. With a
+// store the page is kept with the document, so that others see it without Java.
+DrawnReceivedPage draw_received_page(const ReceivedDocument& document, const database::SQLiteStore* store,
+    const std::function<bool()>& cancelled);
+
+// "incoming_Rechnung-17_20260131_101500.pdf" among the exports.
+std::filesystem::path proposed_page_file(const ReceivedDocument& document);
+// A copy of the page. With a store the history of the document names it. Throws when it cannot be written.
+void save_received_page(const database::SQLiteStore* store, const std::string& id,
+    const std::filesystem::path& page, const std::filesystem::path& target);
 
 }

@@ -2,7 +2,8 @@
 
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/intake.h"
-#include "foundation/files/file_copy.h"
+#include "einvoice/incoming/page.h"
+#include "einvoice/incoming/view_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
@@ -234,8 +235,11 @@ void ReceivedInvoicePage::choose_file()
     const auto path = QFileDialog::getOpenFileName(this,
         is_xml ? "XRechnung XML auswählen" : "Eingehende Hybrid-PDF auswählen", {},
         is_xml ? "XML (*.xml *.XML);;Alle Dateien (*)" : "PDF-Dateien (*.pdf *.PDF);;Alle Dateien (*)");
-    if (!path.isEmpty())
-        take_in_file(path_from_qt(path));
+    if (path.isEmpty())
+        return;
+    if (is_xml)
+        einvoice::log_view_step("import_selected", {{"xml_file", from_qt(QFileInfo(path).fileName())}});
+    take_in_file(path_from_qt(path));
 }
 
 void ReceivedInvoicePage::take_in_file(const fs::path& file)
@@ -260,6 +264,9 @@ void ReceivedInvoicePage::take_in_file(const fs::path& file)
                     "Kein eingebettetes ZUGFeRD/XML gefunden oder Extraktion fehlgeschlagen.\n\n"
                         + to_qt(taken.message),
                     this);
+            if (!taken.sent_before.empty())
+                app_.notify("Schon vorhanden, bitte nicht doppelt zahlen: " + to_qt(taken.sent_before),
+                    Notice::warning);
         });
 }
 
@@ -317,6 +324,8 @@ void ReceivedInvoicePage::checked(const std::string& id, const std::string& prob
         problem_ = problem;
     app_.received_document_changed(id);
     show_verdict();
+    if (kind_ == ReceivedKind::xrechnung && problem.empty() && id == document_.id)
+        preview_->draw_page([this] { export_page(); });
     if (kind_ == ReceivedKind::zugferd)
         app_.notify(problem.empty() ? "Incoming-PDF Validierung abgeschlossen"
                                     : "Incoming-PDF Validierung mit Hinweis abgeschlossen",
@@ -333,21 +342,50 @@ void ReceivedInvoicePage::decide(void (*decision)(AppContext&, QWidget*, Receive
 
 void ReceivedInvoicePage::save_page()
 {
-    const auto name
-        = "incoming_" + safe_segment(text_at(document_.record, "invoice_number"), "Rechnung") + ".pdf";
+    if (document_.xml.empty())
+        return set_status("Status: ❌ XML-Datei nicht gefunden");
     const auto page = preview_->page();
+    if (page.empty())
+        return preview_->draw_page([this] { preview_->page().empty() ? tell_problem() : save_page(); });
+    const auto id = document_.id;
     const auto target = ask_save_file(this,
-        {"Als PDF speichern...", app_.resolve_default_export_dir() + "/" + to_qt(name),
-            "PDF (*.pdf);;Alle Dateien (*)", ".pdf"});
+        {"Als PDF speichern...", to_qt(proposed_page_file(document_)), "PDF (*.pdf);;Alle Dateien (*)",
+            ".pdf"});
     if (target.isEmpty())
         return;
     try {
-        copy_file_atomic(page, path_from_qt(target));
+        const auto store = app_.may_write() ? app_.repositories().repo() : nullptr;
+        save_received_page(store.get(), id, page, path_from_qt(target));
         set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
         notify_info("PDF erstellt", "PDF erfolgreich erstellt:\n" + target, this);
     } catch (const std::exception& error) {
         notify_error("PDF-Fehler", "PDF konnte nicht gespeichert werden:\n" + reason_of(error), this);
     }
+}
+
+void ReceivedInvoicePage::tell_problem()
+{
+    const auto& problem = preview_->problem();
+    problem == einvoice::JAVA_NEEDED
+        ? notify_error("Java Runtime erforderlich", problem, this)
+        : notify_error("PDF-Fehler", "PDF konnte nicht erstellt werden:\n" + problem, this);
+}
+
+// Whoever has checked an invoice finds its page among his exports.
+void ReceivedInvoicePage::export_page()
+{
+    if (preview_->page().empty())
+        return;
+    const auto store = app_.may_write() ? app_.repositories().repo() : nullptr;
+    checks_.submit(
+        [store, document = document_, page = preview_->page()] {
+            const auto target = proposed_page_file(document);
+            save_received_page(store.get(), document.id, page, target);
+            return target;
+        },
+        [this](const fs::path& target) {
+            set_status("Status: ✅ PDF gespeichert (" + to_qt(target.filename()) + ")");
+        });
 }
 
 // What is known already is shown, not checked again.
@@ -368,7 +406,11 @@ void ReceivedInvoicePage::show_view_menu()
     menu.addAction("XRechnung-Visualisierung", this,
         guarded("received.view", [this] { preview_->choose(PreviewKind::text); }));
     menu.addAction(
-        "PDF-Vorschau", this, guarded("received.view", [this] { preview_->choose(PreviewKind::page); }));
+            "PDF-Vorschau", this, guarded("received.view", [this] { preview_->choose(PreviewKind::page); }))
+        ->setEnabled(!preview_->page().empty());
+    menu.addAction("Visualisierung-Vorschau", this,
+            guarded("received.view", [this] { preview_->choose(PreviewKind::text); }))
+        ->setEnabled(preview_->has_text());
     menu.exec(below(*view_));
 }
 
@@ -394,7 +436,7 @@ void ReceivedInvoicePage::show_open_menu()
             {"Summary öffnen", is_file(report), [&] { open_report({}); }}, validator}
         : std::vector<Entry>{{"Prüfbericht öffnen", is_file(report), [&] { open_report({}); }},
             {"Roh-XML öffnen", !document_.xml.empty(), open_xml}, validator,
-            {"Als PDF speichern...", !preview_->page().empty(), [this] { save_page(); }}, archive};
+            {"Als PDF speichern...", !document_.id.empty(), [this] { save_page(); }}, archive};
     QMenu menu(this);
     for (const auto& entry : entries)
         menu.addAction(QString::fromUtf8(entry.text), this, guarded("received.open", entry.open))

@@ -59,6 +59,8 @@ private:
     void checked(const std::string& id, const std::string& problem);
     void decide(void (*decision)(AppContext&, QWidget*, ReceivedDocument));
     void save_page();
+    void tell_problem();
+    void export_page();
     void show_view_menu();
     void show_open_menu();
     void open_in_validator();

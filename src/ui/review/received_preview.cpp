@@ -3,6 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/page.h"
 #include "einvoice/xrechnung/report_text.h"
+#include "foundation/safe_path.h"
 #include "platform/open_document.h"
 #include "ui/review/received_texts.h"
 #include "ui/widgets/look/qt_text.h"
@@ -13,7 +14,6 @@
 #include <QBoxLayout>
 #include <QPlainTextEdit>
 #include <QPushButton>
-#include <QSignalBlocker>
 #include <QStackedWidget>
 #include <QTabBar>
 
@@ -52,6 +52,7 @@ ReceivedPreview::ReceivedPreview(
     set_tab_look(views_, TabLook::segments);
     views_->addTab("Visualisierung");
     views_->addTab("PDF");
+    views_->setCurrentIndex(int(PreviewKind::page));
     for (auto* widget : std::initializer_list<QWidget*>{shown_, views_})
         widget->setVisible(kind == ReceivedKind::xrechnung);
     head()->insertWidget(1, shown_);
@@ -83,10 +84,8 @@ void ReceivedPreview::show_document(const ReceivedDocument& document)
     text_page_.clear();
     page_text_.clear();
     page_notice_.clear();
-    {
-        const QSignalBlocker quiet(views_);
-        views_->setCurrentIndex(int(PreviewKind::page));
-    }
+    if (wants_text())
+        draw_text();
     show_view();
     if (!document.is_pdf() && !document.xml.empty() && document.page.empty())
         draw_page();
@@ -103,22 +102,27 @@ bool ReceivedPreview::wants_text() const
 }
 
 // A page that was drawn once is stored with its document.
-void ReceivedPreview::draw_page()
+void ReceivedPreview::draw_page(std::function<void()> then)
 {
+    if (!document_.page.empty())
+        return then();
     on_status_("Status: ⏳ PDF-Erzeugung läuft...");
     page_notice_ = "PDF-Erzeugung läuft...";
     show_view();
-    const auto keep = app_.may_write() ? KeepPage::yes : KeepPage::no;
+    const auto store = app_.may_write() ? app_.repositories().repo() : nullptr;
     pages_.ask(
-        [document = document_, keep, stop = stop_] {
-            return draw_received_page(document, keep, [stop] { return stop->load(); });
+        [document = document_, store, stop = stop_] {
+            return draw_received_page(document, store.get(), [stop] { return stop->load(); });
         },
-        [this](const DrawnReceivedPage& drawn) {
+        [this, then = std::move(then)](const DrawnReceivedPage& drawn) {
             document_.page = drawn.page;
             page_notice_ = to_qt(drawn.problem);
             on_status_(drawn.problem.empty() ? "Status: ✅ PDF gespeichert (" + file_name(drawn.page) + ")"
-                                             : "Status: ❌ PDF-Erzeugung fehlgeschlagen (Details im Log)");
+                    : drawn.problem == einvoice::JAVA_NEEDED
+                    ? "Status: ❌ Java Runtime fehlt (VIS→PDF blockiert)"
+                    : "Status: ❌ PDF-Erzeugung fehlgeschlagen (Details im Log)");
             show_view();
+            then();
         });
 }
 
@@ -131,10 +135,12 @@ void ReceivedPreview::draw_text()
     texts_.ask(
         [xml = document_.xml, target, stop = stop_] {
             fs::create_directories(target.parent_path());
-            auto drawn = einvoice::draw_page(
-                {.xml = xml, .target = target, .format = einvoice::PageFormat::html, .cancelled = [stop] {
-                     return stop->load();
-                 }});
+            einvoice::DrawnPage drawn{.ok = is_file(target)};
+            if (!drawn.ok)
+                drawn = einvoice::draw_page(
+                    {.xml = xml, .target = target, .format = einvoice::PageFormat::html, .cancelled = [stop] {
+                         return stop->load();
+                     }});
             if (drawn.ok)
                 drawn.message = with_values_beside_captions(einvoice::extract_text_from_html(target));
             return drawn;
@@ -143,7 +149,9 @@ void ReceivedPreview::draw_text()
             text_page_ = drawn.ok ? target : fs::path();
             page_text_ = to_qt(drawn.message);
             on_status_(drawn.ok ? "Status: ✅ Visualisierung im Preview geladen (" + file_name(target) + ")"
-                                : "Status: ❌ Vorschau fehlgeschlagen (Details im Log).");
+                    : drawn.message == einvoice::NO_STYLE_SHEETS
+                    ? QString("Status: ❌ ") + einvoice::NO_STYLE_SHEETS
+                    : "Status: ❌ Vorschau fehlgeschlagen (Details im Log).");
             show_view();
         });
 }
@@ -151,6 +159,8 @@ void ReceivedPreview::draw_text()
 void ReceivedPreview::open_original()
 {
     const auto& path = wants_text() ? text_page_ : document_.page;
+    if (!is_file(path))
+        return on_status_("Status: ⚠ Keine aktive Vorschau zum externen Öffnen.");
     on_status_((platform::open_document(path) ? "Status: ✅ Extern geöffnet ("
                                               : "Status: ❌ Externes Öffnen fehlgeschlagen (")
         + file_name(path) + ")");
@@ -166,8 +176,8 @@ void ReceivedPreview::show_view()
     else if (!wants_text())
         canvas_->load_pdf(to_qt(document_.page));
     else if (!text_page_.empty())
-        text_->setPlainText(
-            "XRECHNUNG-VISUALISIERUNG (TEXT-EXTRAKT, NICHT 1:1)\n\nDatei: " + file_name(text_page_)
+        text_->setPlainText("XRECHNUNG-VISUALISIERUNG (TEXT-EXTRAKT, NICHT 1:1)\n" + QString(60, '=')
+            + "\nDatei: " + file_name(text_page_)
             + "\nHinweis: Für die Originaldarstellung 'Anzeigen -> XRechnung-Visualisierung' und danach "
               "'Extern öffnen' nutzen.\n\n"
             + page_text_);

@@ -27,12 +27,15 @@ public:
     void show_document(const ReceivedDocument& document);
     void choose(PreviewKind kind);
     const std::filesystem::path& page() const { return document_.page; }
+    bool has_text() const { return !text_page_.empty(); }
+    const QString& problem() const { return page_notice_; } // why there is no page
+    // Does something once there is one, or none can be had, unless another document is shown by then.
+    void draw_page(std::function<void()> then = [] {});
 
 private:
     using Stop = std::shared_ptr<std::atomic<bool>>;
 
     bool wants_text() const;
-    void draw_page();
     void draw_text();
     void open_original();
     void show_view();

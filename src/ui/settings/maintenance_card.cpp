@@ -298,8 +298,9 @@ void MaintenanceCard::clean_up()
 void MaintenanceCard::reset_all()
 {
     if (!confirm_twice("Hard Reset",
-            "Warnung: Das Programm beginnt danach wie neu. Datenbank, Belege, Vorlagen und Einstellungen "
-            "kommen in einen Ordner neben den Daten; Logs und Zwischenspeicher werden gelöscht.\n"
+            "Warnung: Das Programm beginnt danach wie neu, auch mit den Nummern der Rechnungen. Datenbank, "
+            "Belege, Vorlagen und Einstellungen kommen in einen Ordner neben den Daten; Logs und "
+            "Zwischenspeicher werden gelöscht.\n"
             "Möchten Sie fortfahren?")
         || !confirm_leaving_database(app_, "Hard Reset"))
         return;
@@ -311,8 +312,11 @@ void MaintenanceCard::reset_all()
     }
     notify_info("Hard Reset",
         "Hard Reset abgeschlossen. Das Programm wird jetzt beendet und beginnt beim nächsten Start neu.\n\n"
-        "Alle bisherigen Daten liegen hier. Wer sie nicht mehr braucht, löscht diesen Ordner:\n"
-            + to_qt(result.kept_in),
+        "Alle bisherigen Daten liegen hier:\n"
+            + to_qt(result.kept_in)
+            + "\n\nBitte löschen Sie diesen Ordner nicht: Rechnungen, Belege und Buchungen müssen bis zu "
+              "zehn Jahre aufbewahrt werden.\n\nDie Nummern beginnen von vorn. Geben Sie der nächsten "
+              "Rechnung die Nummer, die auf Ihre letzte folgt.",
         this);
     // Not quit(): the window would ask once more about what was given up, and could store it nowhere.
     QTimer::singleShot(0, qApp, [] { QApplication::exit(); });

@@ -27,6 +27,16 @@ using sales::DocumentType;
 
 const Logger LOG("workflow");
 
+// Whoever only copies a wrong invoice has the customer pay twice.
+const char* way_to_change(const std::string& doc_type)
+{
+    return doc_type == DocumentType::INVOICE
+        ? "Ändern kann diese Rechnung nur eine Korrekturrechnung oder eine Stornorechnung, die sie als "
+          "„Vorl. RE-Nr“ nennt. „Als Vorlage“ macht den Entwurf dafür: Wählen Sie dort diese "
+          "Rechnungsvariante. Bliebe es eine gewöhnliche Rechnung, müsste der Kunde beide bezahlen."
+        : "„Als Vorlage“ macht ein neues Dokument daraus.";
+}
+
 const char* deletion_label(const std::string& doc_type)
 {
     if (doc_type == DocumentType::OFFER)
@@ -135,8 +145,7 @@ void DocumentCommands::edit()
     if (!can_edit()) {
         notify_warning("Bearbeitung nicht möglich",
             to_qt("Das Dokument hat den Status „" + sales::get_status_label(at("status_raw"))
-                + "“. Bearbeiten lassen sich nur Entwürfe.\n\n„Als Vorlage“ macht ein neues Dokument "
-                  "daraus."),
+                + "“. Bearbeiten lassen sich nur Entwürfe.\n\n" + way_to_change(at("doc_type"))),
             window_);
         return;
     }

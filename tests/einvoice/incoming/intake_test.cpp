@@ -139,6 +139,16 @@ TEST_F(IntakeTest, AmountsOfACreditNoteComeBack)
     EXPECT_TRUE(received.booked(received.invoice.totals.gross)->is_negative());
 }
 
+TEST_F(IntakeTest, KnowsAnInvoiceThatWasSentBefore)
+{
+    const auto xml = take_in(store_, sample("einvoices/factur-x/EN16931_Einfach.xml"));
+    EXPECT_EQ(xml.sent_before, "");
+    documents_.change_incoming_document(xml.id, {{"vendor_name_raw", "as he is stored"}});
+    EXPECT_EQ(take_in(store_, sample("zugferd/pdf/EN16931_Einfach_fx.pdf")).sent_before,
+        "Rechnung 471102 von Lieferant GmbH");
+    EXPECT_EQ(take_in(store_, sample("zugferd/pdf/BASIC_Einfach_fx.pdf")).sent_before, "");
+}
+
 TEST_F(IntakeTest, BothSyntaxesGiveTheSameVendor)
 {
     const auto vendor_in = [&](const char* file) { return vendor_of(read_invoice_file(sample(file))); };

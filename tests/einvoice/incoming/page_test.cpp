@@ -1,12 +1,13 @@
 #include "einvoice/incoming/page.h"
 
 #include "einvoice/incoming/intake.h"
+#include "einvoice/incoming/view_log.h"
 #include "einvoice/zugferd/saxon.h"
 #include "foundation/files/archive.h"
+#include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
-#include "platform/process.h"
 #include "support/official_bundle.h"
 
 #include <cstdlib>
@@ -51,25 +52,14 @@ TEST_F(PageTest, VerdictAndPageTakeThreeStartsOfJava)
 {
     if (!activate_bundle())
         GTEST_SKIP() << "official bundle, Java or Saxon not found";
-    const auto former_path = platform::environment("PATH");
-    const auto starts = data_.scratch() / "starts";
-    const auto java = data_.scratch() / "bin/java";
-    test::write_text(java,
-        "#!/bin/sh\necho 1 >> '" + starts.string() + "'\ncase \"$*\" in *validator*.jar*) ;; *) exec "
-            + platform::find_program("java")->string()
-            + " \"$@\" ;; esac\nwhile [ \"$1\" != -o ]; do shift; done\nfor xml; do :; done\n"
-              "echo '<r:report xmlns:r=\"http://www.xoev.de/de/validator/varl/1\"><r:assessment><r:accept/>"
-              "</r:assessment></r:report>' > \"$2/$(basename \"$xml\" .xml)-report.xml\"\n");
-    fs::permissions(java, fs::perms::owner_all);
-    ::setenv("PATH", (java.parent_path().string() + ":" + former_path).c_str(), 1);
+    const test::PlayedValidator validator(data_.scratch());
     const auto invoice = test::standards_data("einvoices/xrechnung-ubl/01.01a-INVOICE_ubl.xml");
     const auto store = std::make_shared<database::SQLiteStore>(get_db_path());
     const auto received = check_received(store, take_in(store, invoice).id);
     const auto page = draw_page({.xml = invoice, .target = target_});
-    ::setenv("PATH", former_path.c_str(), 1);
     EXPECT_EQ(received.status, "GREEN") << received.message;
     EXPECT_TRUE(page.ok) << page.message;
-    EXPECT_EQ(test::read_text(starts), "1\n1\n1\n");
+    EXPECT_EQ(test::read_text(validator.starts), "1\n1\n1\n");
 }
 
 TEST_F(PageTest, WhatASupplierWritesRunsNoScript)
@@ -97,7 +87,26 @@ TEST_F(PageTest, AFailureLeavesTheOldPageAndSaysWhy)
     test::write_text(invoice, "<Invoice/>");
     EXPECT_NE(draw_page({.xml = invoice, .target = target_}).message.find("Bundle"), std::string::npos);
     EXPECT_EQ(test::read_text(target_), "old");
-    EXPECT_EQ(split(trimmed(test::read_text(get_logs_root() / "xml_visualization.log")), "\n").size(), 2u);
+    std::vector<std::string> events;
+    for (const auto& line : split(trimmed(test::read_text(get_logs_root() / "xml_visualization.log")), "\n"))
+        events.push_back(text_at(parse_json(line).value(), "event"));
+    EXPECT_EQ(join(events, " "), "pdf_save_start pdf_save_error pdf_save_start pdf_save_error");
+}
+
+TEST_F(PageTest, WithoutJavaTheLogSaysSoAndNamesNoFolder)
+{
+    if (!activate_bundle())
+        GTEST_SKIP() << "official bundle, Java or Saxon not found";
+    const auto former_path = platform::environment("PATH");
+    ::setenv("PATH", data_.scratch().c_str(), 1);
+    const auto invoice = test::standards_data("einvoices/xrechnung-ubl/01.01a-INVOICE_ubl.xml");
+    EXPECT_EQ(draw_page({.xml = invoice, .target = target_}).message, JAVA_NEEDED);
+    ::setenv("PATH", former_path.c_str(), 1);
+    const std::runtime_error error(R"(Saxon failed on C:\Users\x\data\a.xml, "\\server\share\f.xml" fehlt)");
+    log_view_step("preview_error", {{"xml_file", "a.xml"}}, &error);
+    const auto log = test::read_text(get_logs_root() / "xml_visualization.log");
+    EXPECT_NE(log.find(R"("event": "pdf_save_blocked_java_missing", "java_ok": false)"), log.npos) << log;
+    EXPECT_NE(log.find(R"("error": "Saxon failed on <PATH> \"<PATH>\" fehlt")"), log.npos) << log;
 }
 
 }

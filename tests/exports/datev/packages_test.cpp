@@ -35,7 +35,7 @@ TEST_F(DatevPackagesTest, GiveTheAdviserBookingsAndDocuments)
 {
     const auto result = export_datev_steuerberater_paket(work_);
     EXPECT_EQ(result.outcome.path.filename(), "paket.zip");
-    EXPECT_THAT(result.outcome.missing, ElementsAre("Rechnung RE_1"));
+    EXPECT_THAT(result.outcome.missing, ElementsAre("Rechnung RE_1: Dazu wurde nie ein PDF gespeichert"));
     EXPECT_EQ(result.outcome.lines.at(0), "OP-Zeilen: 2");
     EXPECT_EQ(registered(), 2U);
 
@@ -82,7 +82,7 @@ TEST_F(DatevPackagesTest, ComeWithTheBookingsWhenAsked)
     });
     EXPECT_TRUE(result.success);
     EXPECT_TRUE(fs::exists(result.zip_path));
-    EXPECT_THAT(missing, ElementsAre("Rechnung RE_1"));
+    EXPECT_THAT(missing, ElementsAre("Rechnung RE_1: Dazu wurde nie ein PDF gespeichert"));
 }
 
 }

@@ -69,13 +69,16 @@ protected:
 
 TEST_F(PackagesTest, GiveTheAdviserEveryDocumentAndTheBookings)
 {
+    keep(save(with(invoice("RE-2K", {{19, 100}}), {{"invoice.type_code", "381"}})), sales::KIND_PDF,
+        "re2k.pdf", "%PDF-1.7");
     const auto outcome = export_steuerberater_komplettpaket(into("April.zip"));
     EXPECT_THAT(outcome.missing, IsEmpty());
     EXPECT_EQ(outcome.lines.at(0), "DATEV-Unterordner: enthalten");
     const auto root = unpacked(outcome.path);
     EXPECT_EQ(root.filename(), "April");
     EXPECT_THAT(names(root / "outgoing/invoices"),
-        ElementsAre("RE-1__RE-1__2026-04-15__119.00__EUR.pdf", "RE-2__RE-2__2026-04-15__119.00__EUR.xml"));
+        ElementsAre("RE-1__RE-1__2026-04-15__119.00__EUR.pdf", "RE-2K__RE-2K__2026-04-15__-119.00__EUR.pdf",
+            "RE-2__RE-2__2026-04-15__119.00__EUR.xml"));
     EXPECT_THAT(names(root / "incoming/docs"),
         ElementsAre("beleg__Papier---Söhne__2026-04-03__119.00__EUR__EINV_XML.xml"));
     EXPECT_THAT(test::read_text(root / "reports/report_summary.md"), Not(HasSubstr("abgelehnt")));
@@ -83,7 +86,9 @@ TEST_F(PackagesTest, GiveTheAdviserEveryDocumentAndTheBookings)
     EXPECT_THAT(test::read_text(root / "paketuebersicht.csv"),
         HasSubstr("\r\nreports/report_open_items.csv;Reports;Offene Posten "
                   "Übersicht;ExportService;2026-04-01..2026-04-30"));
-    EXPECT_EQ(select("SELECT 1 FROM datev_export_items").size(), 2U);
+    EXPECT_THAT(test::read_text(root / "reports/report_summary.md"),
+        HasSubstr("\n- Eingangsbeleg P-beleg (Papier & Söhne): nicht freigegeben\n"));
+    EXPECT_EQ(select("SELECT 1 FROM datev_export_items").size(), 3U);
 
     einvoice::reject_for_finance(store_, "beleg", "erechnung_inbox");
     fs::remove_all(root.parent_path());
@@ -100,8 +105,12 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
     auto work = into("April.zip");
     work.source.settings["datev"]["extf700"]["client_number"] = "";
     const auto outcome = export_steuerberater_komplettpaket(work);
-    EXPECT_THAT(outcome.missing, ElementsAre("Rechnung RE-4", "Eingangsbeleg P-weg (Papier & Söhne)"));
-    EXPECT_THAT(outcome.lines, Contains("- [DATEV_CLIENT_NUMBER_MISSING] Mandantennummer fehlt."));
+    EXPECT_THAT(outcome.missing,
+        ElementsAre("Rechnung RE-4: Dazu wurde nie ein PDF gespeichert",
+            "Eingangsbeleg P-weg (Papier & Söhne): Dazu wurde nie ein PDF gespeichert"));
+    EXPECT_THAT(outcome.lines,
+        testing::IsSupersetOf({"- [DATEV_CLIENT_NUMBER_MISSING] Mandantennummer fehlt.",
+            "Die Angaben gehören in die Einstellungen unter „DATEV Export“."}));
     EXPECT_THAT(outcome.warnings, ElementsAre("Die DATEV-Buchungen fehlen im Paket: Mandantennummer fehlt."));
     const auto root = unpacked(outcome.path);
     EXPECT_FALSE(fs::exists(root / "datev"));
@@ -123,12 +132,47 @@ TEST_F(PackagesTest, HoldInvoicesWhoseNumbersDifferByTheirSignsAlone)
     auto work = job();
     work.target = data_.scratch();
     const auto outcome = export_gobd_belegpaket_full(work);
-    EXPECT_THAT(outcome.missing, testing::UnorderedElementsAre("Rechnung RE 2/26", "Rechnung RE-2-26"));
+    EXPECT_THAT(outcome.missing,
+        testing::UnorderedElementsAre(HasSubstr("Rechnung RE 2/26"), HasSubstr("Rechnung RE-2-26")));
     const auto files = unpacked(outcome.path) / "outgoing/invoices";
     std::set<std::string> invoices;
     for (const auto& name : names(files))
         invoices.insert(test::read_text(files / name));
     EXPECT_THAT(invoices, testing::IsSupersetOf({"%PDF-RE 1/26", "%PDF-RE-1-26", "%PDF-re-1-26"}));
+}
+
+TEST_F(PackagesTest, NameReceiptsThatTheirPackageDoesNotHold)
+{
+    fs::create_directories(data_.scratch() / "pakete");
+    const auto missing_in = [&](const char* first, const char* last) {
+        auto work = into("pakete");
+        work.period = read_period(first, last);
+        return export_gobd_belegpaket_full(work).missing;
+    };
+    const auto missing_in_may = [&] { return missing_in("2026-05-01", "2026-05-31"); };
+    const auto late = testing::StartsWith("Eingangsbeleg P-spät (Papier & Söhne) vom 28.04.2026: kam oder");
+    missing_in("2026-04-01", "2026-04-30");
+    for (const char* id : {"spät", "abgelehnt"}) {
+        receive(id, "2026-04-28");
+        keep(id, sales::KIND_XR_XML, std::string(id) + ".xml", "<Invoice/>");
+    }
+    einvoice::reject_for_finance(store_, "abgelehnt", "erechnung_inbox");
+    run("UPDATE incoming_documents SET created_at = '2026-04-28 09:00:00'"); // as from a checkout
+    EXPECT_THAT(missing_in_may(), ElementsAre(late));
+    missing_in("2026-04-01", "2026-06-30");
+    EXPECT_THAT(missing_in_may(), IsEmpty());
+
+    einvoice::IncomingDocuments documents(store_);
+    documents.append_incoming_document_event("spät", "validated", {{"validation_status", "GREEN"}});
+    einvoice::accept_for_finance(store_, "spät", "erechnung_inbox");
+    run("UPDATE incoming_document_events SET ts = datetime('now', '+1 hour')");
+    EXPECT_THAT(missing_in_may(), ElementsAre(late)) << "nobody has booked it before";
+
+    run("UPDATE incoming_document_events SET ts = '2026-04-29 09:00:00'");
+    run("UPDATE export_runs SET filters_json = '{}', created_at = '2026-05-03T12:00:00'"); // older versions
+    EXPECT_THAT(missing_in_may(), IsEmpty());
+    run("UPDATE incoming_documents SET created_at = '2026-05-04 12:00:00' WHERE id = 'spät'");
+    EXPECT_THAT(missing_in_may(), ElementsAre(late));
 }
 
 TEST_F(PackagesTest, NameDamagedFiles)

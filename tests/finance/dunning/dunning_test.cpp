@@ -1,6 +1,7 @@
 #include "finance/dunning/dunning_context.h"
 #include "finance/dunning/dunning_events.h"
 #include "finance/dunning/dunning_list.h"
+#include "parties/companies.h"
 #include "support/finance_fixture.h"
 
 namespace orvedo::finance {
@@ -167,6 +168,27 @@ TEST_F(Dunning, TheLetterClaimsWhatIsOwedInItsOwnLanguage)
     own.intro_text = "{{open_amount}} und {total_due} zu {invoice_number}";
     const auto english = build_dunning_context(snapshot, dunned, own, "en", TODAY);
     EXPECT_EQ(text_at(english, "texts.intro_text"), "1,000.00 und 1,009.11 zu RE-7");
+}
+
+TEST_F(Dunning, TheMoneyIsWantedOnTodaysAccount)
+{
+    const std::string former = "DE02120300000000202051", today = "DE89370400440532013000";
+    parties::Companies(store_).upsert_company({.name = "Wir OHG", .city = "Kiel", .iban = today});
+    const struct {
+        const char* seller;
+        std::string account; // in the invoice
+        std::string wanted;
+    } cases[] = {{"Wir OHG", former, today}, {"Wir OHG", "DE02500105170137075030", "DE02500105170137075030"},
+        {"Wir GbR", former, former}};
+    for (const auto& [seller, account, wanted] : cases) {
+        auto snapshot = invoice("RE-7", 1000);
+        snapshot["seller"] = {{"name", seller}, {"iban", former}, {"city", "Ulm"}};
+        snapshot["payment"] = {{"bank", {{"iban", account}, {"bic", "BYLADEM1001"}, {"name", "Altbank"}}}};
+        take_present_account(snapshot, store_);
+        EXPECT_EQ(text_at(snapshot, "payment.bank.iban"), wanted) << seller;
+        EXPECT_EQ(text_at(snapshot, "payment.bank.bic").empty(), wanted == today) << "that of the former";
+        EXPECT_EQ(text_at(snapshot, "seller.city"), "Ulm") << "who wrote the invoice";
+    }
 }
 
 }

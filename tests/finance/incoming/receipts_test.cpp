@@ -62,6 +62,9 @@ TEST_F(ReceiptsTest, ListsDocumentsWithWhatIsKnownOfThem)
     EXPECT_EQ(einvoice::accept_for_finance(store_, "xr", "erechnung_inbox"), "");
     EXPECT_TRUE(read_receipts(store_)[1].is_in_books());
     EXPECT_THAT(delete_receipt(store_, "xr"), HasSubstr("Freigegebene Eingänge"));
+    EXPECT_EQ(einvoice::reject_for_finance(store_, "xr", "erechnung_inbox"), "");
+    EXPECT_TRUE(read_receipts(store_)[1].gate.was_released);
+    EXPECT_THAT(delete_receipt(store_, "xr"), HasSubstr("muss aufbewahrt werden"));
     EXPECT_EQ(read_receipts(store_).size(), 2u);
 }
 
@@ -204,6 +207,8 @@ TEST_F(ReceiptsTest, RecognisesAFileThatWasTakenInBefore)
     ASSERT_TRUE(receipt);
     EXPECT_THAT(
         EInvoiceDuplicates::question("again.pdf", scan, *receipt), HasSubstr("als Beleg hinzugefügt."));
+    add_receipt(store_, file("photo.jpg", "JFIF"));
+    EXPECT_TRUE(EInvoiceDuplicates(store_).find(EInvoiceDuplicates::examine(file("again.JPG", "JFIF"))));
 
     const auto second = EInvoiceDuplicates::examine(file("b.xml", "<b/>"));
     duplicates.add(second);

@@ -62,6 +62,11 @@ protected:
             rows.insert(rows.begin(), text_at(totals[row], "label") + " " + text_at(totals[row], "amount"));
         return join(rows, ", ");
     }
+    // What is said before "Final".
+    std::string facts(const Json& draft) const
+    {
+        return join(sales::facts_before_status(repository_, draft, "FINAL"), "\n");
+    }
     double open(const std::string& number) const
     {
         const auto payment = OpenItems(store_, repository_).find(number)->payment;
@@ -114,8 +119,12 @@ TEST_F(AskedSum, OnlyMoneyThatWasPaidIsCalledPaid)
 TEST_F(AskedSum, TwoCorrectionsAskForTheirSumOnce)
 {
     issue("RE-1", 1000);
-    draft("KR-1", 1000, "CORRECTION_INVOICE", "RE-1");
+    auto first = draft("KR-1", 1000, "CORRECTION_INVOICE", "RE-1");
+    EXPECT_EQ(facts(first), "");
     EXPECT_EQ(einvoice::map_document(correct("KR-2", 1000, "RE-1")).totals.due, Decimal(1000));
+    EXPECT_THAT(facts(first), HasSubstr("gilt schon die Korrekturrechnung KR-2"));
+    set_path(first, "invoice.preceding_number", "KR-2");
+    EXPECT_EQ(facts(first), "") << "the way out";
     EXPECT_EQ(einvoice::map_document(correct("KR-1", 1000, "RE-1")).totals.due, Decimal()) << "begun before";
     EXPECT_EQ(open("KR-1") + open("KR-2"), 1000);
 }
@@ -125,7 +134,7 @@ TEST_F(AskedSum, MoneyThatIsEnteredAsWellIsAskedAbout)
     issue("RE-1", 1000);
     const auto question = [&](const std::string& number) {
         const auto document = draft(number, 1000, "CORRECTION_INVOICE", "RE-1");
-        return join(sales::facts_before_status(repository_, document, "FINAL"), "\n");
+        return facts(document);
     };
     auto form = test::simple_invoice();
     test::prepay(form, "310", "");
@@ -135,6 +144,25 @@ TEST_F(AskedSum, MoneyThatIsEnteredAsWellIsAskedAbout)
     EXPECT_THAT(question("KR-2"), HasSubstr("schon 310,00 EUR eingegangen"));
     entered_.clear();
     EXPECT_THAT(question("KR-3"), testing::Not(HasSubstr("zweimal")));
+}
+
+// Many archive what was paid, and link no payment.
+TEST_F(AskedSum, WhatWasArchivedAsPaidIsAskedForAgainOnlyKnowingly)
+{
+    issue("RE-1", 1000);
+    sales::change_status(repository_, {"INVOICE", "RE-1", "FINAL", "ARCHIVED", {}});
+    EXPECT_THAT(facts(draft("KR-1", 1200, "CORRECTION_INVOICE", "RE-1")),
+        HasSubstr("RE-1 ist archiviert, obwohl ihr keine Zahlung"));
+    auto form = test::simple_invoice();
+    test::prepay(form, "1000", "");
+    entered_ = form.prepay_rows;
+    EXPECT_EQ(facts(draft("KR-2", 1200, "CORRECTION_INVOICE", "RE-1")), "") << "the way out";
+    entered_.clear();
+    pay("RE-1", 1000);
+    auto unsaved = draft("KR-3", 1000, "CORRECTION_INVOICE", "RE-1");
+    set_path(unsaved, sales::SettledBefore::PATH, nullptr);
+    set_path(unsaved, "invoice.due_date", "");
+    EXPECT_EQ(facts(unsaved), "") << "and nothing is left to pay";
 }
 
 TEST_F(AskedSum, IsTheSameAfterAnyHistory)

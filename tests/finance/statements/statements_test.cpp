@@ -85,7 +85,21 @@ TEST(Camt053, LeavesPendingAndUnreadableBookingsOut)
     EXPECT_THAT(errors(statement), ElementsAre("tx 3: amount not parseable"));
     EXPECT_THROW(
         read_statement(StatementFormat::camt053, "<!DOCTYPE x [<!ENTITY a 'b'>]><x>&a;</x>"), StatementError);
-    EXPECT_THROW(read_statement(StatementFormat::camt053, ":20:"), StatementError);
+}
+
+TEST(Camt053, SaysWhatIsWrongWithAFile)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {":20:A\n:25:1\n:28C:1\n:61:260131C119,NTRF\n", "Die Datei ist keine CAMT.053-Datei."},
+        {"<Document><BkToCstmrStmt><Stmt>", "Die XML-Datei ist unvollständig (Zeile 1)."},
+    };
+    for (const auto& [text, problem] : cases)
+        try {
+            read_statement(StatementFormat::camt053, text);
+            ADD_FAILURE() << text;
+        } catch (const StatementError& error) {
+            EXPECT_STREQ(error.what(), problem);
+        }
 }
 
 TEST(Mt940, ReadsTheSubfieldsOfGermanBanks)

@@ -5,6 +5,7 @@
 #include "foundation/legacy/core_files.h"
 #include "foundation/paths.h"
 #include "parties/companies.h"
+#include "parties/customers.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/party_records.h"
 #include "sales/rules/numbering.h"
@@ -99,7 +100,12 @@ TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
         = {{{"percent", 10}, {"amount", 401.86}, {"base_amount", 4018.6}, {"tax_rate", 7}}};
     EXPECT_THAT(question(outdated), HasSubstr("richtig sind"));
     set_path(undated, "invoice.due_date", "");
-    EXPECT_THAT(question(undated), HasSubstr("„Fällig am“ fehlt"));
+    EXPECT_THAT(question(undated),
+        AllOf(HasSubstr("„Fällig am“ fehlt"), HasSubstr("nicht angemahnt"), HasSubstr("E-Rechnung")));
+    const auto paid = Json{{{"amount_gross", 4782.14}, {"tax_rate", 7}}};
+    auto nothing_owed = save("RE-3", "DRAFT", "STANDARD", {}, paid);
+    set_path(nothing_owed, "invoice.due_date", "");
+    EXPECT_THAT(question(nothing_owed), Not(HasSubstr("Fällig am")));
     set_path(undated, "invoice.due_date", "2001-01-31");
     EXPECT_THAT(question(undated), HasSubstr("Fällig ist die Rechnung am 31.01.2001, also vor"));
     const auto cancellation = save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "re 1");
@@ -151,6 +157,31 @@ TEST_F(ChangeStatusTest, NamesWhatIsIssuedAndWhatHasChangedSince)
 
     parties::Companies(store).upsert_company({.name = "Zweite Firma"});
     EXPECT_THAT(question(invoice), HasSubstr(" von Hollerbusch & Wiek OHG an "));
+}
+
+TEST_F(ChangeStatusTest, NamesACustomerWhoHasMovedAndATaxationThatHasEnded)
+{
+    const auto invoice = save("RE-1", "DRAFT");
+    const database::SQLiteStore store(repository_.db_path());
+    parties::Customers(store).upsert_customer({.customer_number = "10482",
+        .name = "Heimatverein Süderklint e.V.",
+        .street = "Neue Gasse 1",
+        .zip = "21039",
+        .city = "Süderklint",
+        .vat_id = "DE123456789"});
+    auto own = parties::company_from_json(invoice["seller"]);
+    own.small_business = true;
+    parties::Companies(store).upsert_company(own);
+    const auto moved
+        = "Anschrift: Neue Gasse 1, 21039 Süderklint, auf der Rechnung steht: Alte Ölmühle 8, 21039";
+    EXPECT_THAT(question(invoice),
+        AllOf(HasSubstr(moved), HasSubstr("USt-IdNr.: DE123456789, auf der Rechnung steht: nichts"),
+            HasSubstr("Kleinunternehmer, ohne MwSt, auf der Rechnung steht: mit MwSt"),
+            HasSubstr("vor dem Wechsel"), Not(HasSubstr("• Name"))));
+    save("RE-2", "FINAL");
+    for (const auto* variant : {"CORRECTION_INVOICE", "CANCELLATION_INVOICE", "CREDIT_NOTE"})
+        EXPECT_THAT(question(save(variant, "DRAFT", variant, "RE-2")), StartsWith("„Final“ lässt sich"))
+            << "goes where that one went, and is taxed as it was";
 }
 
 TEST_F(ChangeStatusTest, NamesNothingThatIsStoredNowhere)

@@ -91,6 +91,9 @@ TEST(FollowUp, RefusalNamesTheStatusThatIsNeeded)
             EXPECT_THAT(*refusal, HasSubstr(needed));
         }
     }
+    const auto info = get_workflow_transformation_info("OFFER", "SENT", "OC");
+    EXPECT_EQ(info.target_status, "DRAFT");
+    EXPECT_EQ(info.source_status_after, "SENT") << "it stays as it is";
     EXPECT_THROW(build_follow_up({{"meta", {{"doc_type", "INVOICE"}}}}, {"INVOICE", "1", "OC"}),
         std::invalid_argument);
 }

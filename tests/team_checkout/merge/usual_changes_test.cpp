@@ -441,6 +441,9 @@ TEST_F(UsualChanges, SavingAgainContradictsNothing)
     const Change again{"speichert", [](Desk& at) {
                            at.save("INVOICE", "RE-2", "DRAFT", "Entwurf");
                            at.save("OFFER", "AN-2", "DRAFT", "Angebot");
+                           for (const char* looked_at : {"validated", "updated"})
+                               einvoice::IncomingDocuments(at.store).append_incoming_document_event(
+                                   "in-1", looked_at, {{"von", at.name}});
                        }};
     const Change new_text{"ändert", [](Desk& at) {
                               at.save("INVOICE", "RE-2", "DRAFT", "Neu");
@@ -449,6 +452,7 @@ TEST_F(UsualChanges, SavingAgainContradictsNothing)
     const Change deleted{"löscht", [](Desk& at) {
                              at.sales.delete_document("INVOICE", "RE-2");
                              at.sales.delete_document("OFFER", "AN-2");
+                             einvoice::IncomingDocuments(at.store).delete_incoming_document("in-1");
                          }};
     auto former = database::open_connection(basis, database::Access::read);
     for (const auto* other : {&new_text, &deleted})

@@ -3,7 +3,11 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/intake.h"
 #include "einvoice/incoming/stored_checks.h"
+#include "einvoice/zugferd/saxon.h"
+#include "foundation/json_access.h"
+#include "foundation/paths.h"
 #include "parties/vendors.h"
+#include "support/official_bundle.h"
 #include "ui/contracts/contacts_access.h"
 #include "ui/review/received_page.h"
 #include "ui/review/standstill.h"
@@ -166,6 +170,31 @@ TEST_F(ReceivedPageTest, AStoredVerdictOpensWithItsDocument)
     EXPECT_FALSE(button("accept")->isEnabled());
     button("reject")->click();
     EXPECT_FALSE(einvoice::read_finance_gate(*store(), id).is_open());
+}
+
+TEST_F(ReceivedPageTest, ThePageIsKeptAndLaidAmongTheExportsWithTheVerdict)
+{
+    const auto id = take_in("xrechnung-ubl/01.01a-INVOICE_ubl.xml");
+    if (!einvoice::saxon_problem().empty()
+        || !orvedo::test::install_official_bundle(orvedo::test::Validator::placeholder))
+        GTEST_SKIP() << "official bundle, Java or Saxon not found";
+    const orvedo::test::PlayedValidator validator(data_.scratch());
+    const auto saved_pages = [&] {
+        std::vector<std::string> pages;
+        for (const auto& event :
+            einvoice::IncomingDocuments(*store()).list_incoming_document_events(id, {"updated"}))
+            if (const auto page = text_at(event, "meta.vis_pdf_path"); !page.empty())
+                pages.push_back(page);
+        return pages;
+    };
+    ASSERT_TRUE(page_.open_document(id));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return saved_pages().size() == 1; }, 60'000));
+    button("check_file")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return saved_pages().size() == 2; }, 60'000));
+    const std::filesystem::path exported = saved_pages().front();
+    EXPECT_EQ(exported.parent_path(), get_exports_root() / "incoming_pdf");
+    EXPECT_TRUE(exported.filename().string().starts_with("incoming_01.01a-INVOICE_ubl_")) << exported;
+    EXPECT_TRUE(std::filesystem::exists(exported));
 }
 
 TEST_F(ReceivedPageTest, NothingIsInheritedFromAnotherDocument)

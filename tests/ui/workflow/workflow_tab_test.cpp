@@ -159,6 +159,13 @@ TEST_F(Workflow, FindsADraftAndOpensItInTheEditor)
 
 TEST_F(Workflow, ADocumentThatIsNoDraftIsATemplateOnly)
 {
+    save("INVOICE", "RE-2", "FINAL");
+    window_.documents_changed();
+    ASSERT_TRUE(shows(3));
+    select("RE-2");
+    answer({{"message_ok", "nur eine Korrekturrechnung oder eine Stornorechnung"}});
+    QTest::keyClick(child<QTableView>(list(), "rows"), Qt::Key_Return);
+
     select("AN-1");
     EXPECT_FALSE(child<QPushButton>(tab_, "open_document")->isEnabled());
     answer({{"message_ok", "Bearbeiten lassen sich nur Entwürfe"}});

@@ -7,6 +7,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/outdated_parties.h"
 #include "ui/contracts/app_context.h"
 #include "ui/finance/dunning/dunning_pdf.h"
 #include "ui/widgets/dialogs/attempt.h"
@@ -27,6 +28,7 @@ struct Reminded {
     std::optional<Json> invoice;
     std::optional<finance::TransactionRow> payment; // the bank has it, but nobody has said what it is for
     std::vector<finance::OpenCredit> credits;
+    sales::CustomerSince customer;
 
     bool is_open() const
     {
@@ -44,6 +46,10 @@ Reminded read_reminded(const database::SQLiteStore& store, const sales::SalesRep
         read.invoice = repository.load_document(sales::DocumentType::INVOICE, invoice_id);
         read.payment = finance::find_waiting_payment(store, repository, *read.item);
         read.credits = items.credits_beside(*read.item);
+        if (read.invoice) {
+            read.customer = sales::customer_since(&store, sales::load_form(*read.invoice));
+            finance::take_present_account(*read.invoice, store);
+        }
     }
     return read;
 }
@@ -81,6 +87,29 @@ bool is_wanted_all_the_same(const Reminded& reminded, QWidget* parent)
             to_qt(doubts + "Trotzdem mahnen?"), parent, {.loses_data = true});
 }
 
+// The customer may have moved, and never have seen the invoice. False when the user would rather not write.
+bool choose_address(Reminded& reminded, QWidget* parent)
+{
+    const auto& customer = reminded.customer;
+    const auto* address = find(customer.outdated, sales::PartyValue::address);
+    if (!address)
+        return true;
+    const auto answer = address->written.empty()
+        ? Answer::yes
+        : notify_question("Andere Anschrift",
+            to_qt(fmt::format("Die Rechnung ging an: {}, {}\nGespeichert ist jetzt: {}, {}\n\n"
+                              "Wohin geht die Mahnung?",
+                text_at(*reminded.invoice, "buyer.name"), address->written, customer.now->form.name,
+                address->stored)),
+            parent, {.yes = "Gespeicherte Anschrift", .no = "Wie die Rechnung"});
+    if (answer == Answer::yes) {
+        sales::PartyForms parties;
+        fill_customer(parties, *customer.now);
+        (*reminded.invoice)["buyer"] = export_masterdata(parties)["buyer"];
+    }
+    return answer != Answer::cancel;
+}
+
 bool produce(
     AppContext& app, const std::string& invoice_id, const finance::LetterTerms& terms, QWidget* parent)
 {
@@ -106,7 +135,7 @@ bool produce(
         !problem.empty())
         return refuse(to_qt(problem));
 
-    if (!is_wanted_all_the_same(reminded, parent))
+    if (!is_wanted_all_the_same(reminded, parent) || !choose_address(reminded, parent))
         return false;
 
     finance::DunningEvents events(*store);

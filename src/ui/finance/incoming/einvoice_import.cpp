@@ -32,6 +32,7 @@ struct Outcome {
     int pdf = 0;
     int failed = 0; // skipped ones too
     std::vector<std::pair<std::string, int>> reasons; // in the order of their first occurrence
+    std::string sent_before;
 
     void fail(const std::string& reason)
     {
@@ -61,6 +62,8 @@ struct Outcome {
             text += "\n\nFehler (Top):";
         for (size_t i = 0; i < std::min(NAMED, ranked.size()); ++i)
             text += fmt::format("\n- {}: {}", ranked[i].first, ranked[i].second);
+        if (!sent_before.empty())
+            text += "\n\nSchon vorhanden, bitte nicht doppelt zahlen:" + sent_before;
         return text;
     }
 };
@@ -127,6 +130,8 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
             continue;
         }
         last_id = received.id;
+        if (!received.sent_before.empty())
+            outcome.sent_before += "\n- " + received.sent_before;
         if (!received.status.empty()) {
             outcome.fail(received.message); // stored all the same, with that verdict
             continue;

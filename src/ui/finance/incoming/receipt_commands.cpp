@@ -5,6 +5,7 @@
 #include "einvoice/incoming/reader.h"
 #include "einvoice/incoming/vendor_data.h"
 #include "finance/bank/bank_links.h"
+#include "finance/incoming/duplicates.h"
 #include "finance/incoming/receipt_changes.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -60,6 +61,18 @@ Answer ask_how_to_add(const QString& path, bool has_payment, QWidget* parent)
                 "Importiert liegt sie unter „Eingangsrechnungen“, bis Sie sie für Finanzen freigeben.")
             + (has_payment ? " So lange bleibt die Zahlung frei." : ""),
         parent, {.yes = "Als E-Rechnung importieren", .no = "Nur als Beleg"});
+}
+
+// Asks about a file that is there already.
+bool is_wanted(AppContext& app, const std::filesystem::path& path, QWidget* parent)
+{
+    using finance::EInvoiceDuplicates;
+    const auto store = app.repositories().repo();
+    const auto file = EInvoiceDuplicates::examine(path);
+    const auto known = store ? EInvoiceDuplicates(*store).find(file) : std::nullopt;
+    return !known
+        || notify_confirm("Exaktes Duplikat erkannt", to_qt(EInvoiceDuplicates::question(path, file, *known)),
+            parent, {.loses_data = true});
 }
 
 }
@@ -374,7 +387,7 @@ std::string ReceiptCommands::add_receipt(const Json& payment, QWidget* parent)
     const auto choice = ask_how_to_add(path, !payment.is_null(), parent);
     if (choice == Answer::yes)
         import_einvoices(app_, {path}, parent);
-    if (choice != Answer::no)
+    if (choice != Answer::no || !is_wanted(app_, path_from_qt(path), parent))
         return {};
     std::string id;
     if (!write(

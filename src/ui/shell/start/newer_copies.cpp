@@ -130,6 +130,8 @@ bool offer_newer_copies(QWidget* window, sales::SalesRepository& repository)
         copies.empty()             ? "Dokumente, "
             : released.with_offers ? ""
                                    : "Angebote, Auftragsbestätigungen, ");
+    text += "\n• Vergleichen Sie vor dem nächsten DATEV-Export die Debitorenkonten Ihrer Kunden mit denen "
+            "Ihrer Steuerberatung: Neue Kunden bekämen sonst Konten, die schon anderen gehören.";
     if (copies.empty() || !released.with_offers) // the backup may come from another computer
         text += "\n• Vergeben Sie keine Nummer noch einmal, die Kunden schon bekommen haben.";
     notify_warning("Bitte nachholen", to_qt(text), window);

@@ -4,6 +4,7 @@
 #include "finance/bank/bank_transactions.h"
 #include "finance/dunning/dunning_events.h"
 #include "foundation/json_access.h"
+#include "parties/customers.h"
 #include "sales/store/sales_repository.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
@@ -103,4 +104,26 @@ TEST_F(Dunning, WhoGetsMoneyIsNotRemindedUnasked)
     }
     const auto asked = ask_to_remind("RE-3");
     EXPECT_TRUE(asked.contains("GS-1 (23,80 EUR)")) << asked.toStdString();
+}
+
+TEST_F(Dunning, WhoHasMovedIsRemindedWhereTheUserSays)
+{
+    const parties::Customer customer{
+        .customer_number = "K1", .name = "Schulze", .street = "Hauptstr. 1", .zip = "24103", .city = "Kiel"};
+    parties::Customers customers(*window_.repositories().repo());
+    customers.upsert_customer(customer);
+    Json invoice = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
+        {"doc", {{"document_number", "RE-3"}}}, {"invoice", {{"due_date", "2020-01-31"}}},
+        {"buyer",
+            {{"name", "Schulze"}, {"customer_number", "K1"}, {"street", "Hauptstraße"}, {"house_no", "1"},
+                {"postcode", "24103"}, {"city", "Kiel"}}},
+        {"amounts", {{"total_gross", 23.8}, {"payable", 23.8}}}};
+    window_.repositories().sales_repo()->save_document_snapshot(invoice);
+    auto moved = customer;
+    moved.street = "Neue Gasse 2";
+    customers.upsert_customer(moved);
+    const auto asked = ask_to_remind("RE-3");
+    EXPECT_TRUE(asked.contains("Hauptstraße 1, 24103 Kiel\nGespeichert ist jetzt: Schulze, Neue Gasse 2"))
+        << asked.toStdString();
+    EXPECT_TRUE(finance::DunningEvents(*window_.repositories().repo()).get_history("RE-3").empty());
 }

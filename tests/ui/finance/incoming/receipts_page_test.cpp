@@ -4,6 +4,7 @@
 #include "finance/bank/bank_transactions.h"
 #include "foundation/json_access.h"
 #include "support/app_data.h"
+#include "ui/finance/incoming/einvoice_import.h"
 #include "ui/finance/incoming/metadata_editor.h"
 #include "ui/finance/incoming/missing_report.h"
 #include "ui/shell/main_window.h"
@@ -93,6 +94,27 @@ protected:
         });
     }
 
+    // Chooses the file where one is asked for. Answers what the user was told.
+    QString add_file(const std::filesystem::path& file, const char* answer = "message_ok",
+        const std::function<void()>& command = {})
+    {
+        QString told;
+        QTimer clock;
+        QObject::connect(&clock, &QTimer::timeout, [&] {
+            auto* dialog = QApplication::activeModalWidget();
+            if (auto* files = qobject_cast<QFileDialog*>(dialog)) {
+                files->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(file.string()));
+                QMetaObject::invokeMethod(files, "accept");
+            } else if (dialog && dialog->objectName() == "message") {
+                told += child<QLabel>(*dialog, "message_text")->text();
+                child<QPushButton>(*dialog, answer)->click();
+            }
+        });
+        clock.start(20);
+        command ? command() : void(ReceiptCommands(window_, &host_).add_receipt());
+        return told;
+    }
+
     App window_{{{"Finanzen", [](AppContext& app, QWidget* parent) { return new Host(app, parent); }}}};
     Host& host_ = dynamic_cast<Host&>(*window_.tab_widget("Finanzen"));
     einvoice::IncomingDocuments documents_{*window_.repositories().repo()};
@@ -171,21 +193,23 @@ TEST_F(ReceiptsView, AnInvoiceWithinAPdfNeedNotBeTyped)
     const auto pdf = orvedo::test::standards_data("zugferd/pdf/BASIC_Einfach_fx.pdf");
     if (pdf.empty())
         GTEST_SKIP() << "no standards data";
-    QString told;
-    QTimer clock;
-    QObject::connect(&clock, &QTimer::timeout, [&] {
-        auto* dialog = QApplication::activeModalWidget();
-        if (auto* files = qobject_cast<QFileDialog*>(dialog)) {
-            files->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(pdf.string()));
-            QMetaObject::invokeMethod(files, "accept");
-        } else if (dialog && dialog->objectName() == "message") {
-            told += child<QLabel>(*dialog, "message_text")->text();
-            child<QPushButton>(*dialog, "message_ok")->click();
-        }
-    });
-    clock.start(20);
-    ReceiptCommands(window_, &host_).add_receipt();
+    auto told = add_file(pdf);
     EXPECT_TRUE(told.startsWith("Diese PDF enthält eine E-Rechnung.")) << told.toStdString();
+    EXPECT_FALSE(told.contains("Schon vorhanden"));
     EXPECT_TRUE(shows(*host_.inbox, 2));
     EXPECT_TRUE(shows(*host_.books, 2));
+
+    const auto xml = orvedo::test::standards_data("einvoices/factur-x/BASIC_Einfach.xml");
+    told = add_file(xml, "message_ok", [&] { import_einvoices(window_, &host_); });
+    EXPECT_TRUE(told.contains("Schon vorhanden")) << told.toStdString();
+    EXPECT_TRUE(shows(*host_.inbox, 3));
+}
+
+TEST_F(ReceiptsView, AFileIsNotAddedTwiceUnasked)
+{
+    const auto scan = data_.scratch() / "scan.pdf";
+    orvedo::test::write_text(scan, "%PDF");
+    EXPECT_EQ(add_file(scan), "");
+    EXPECT_TRUE(add_file(scan, "message_cancel").contains("bereits als Beleg hinzugefügt"));
+    EXPECT_TRUE(shows(*host_.books, 3));
 }

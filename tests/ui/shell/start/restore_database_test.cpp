@@ -183,6 +183,7 @@ TEST_F(RestoredBackup, TellsWhatIsMissingAndBillsNoSeriesTwice)
         restore(backup, answer);
         EXPECT_THAT(told_, HasSubstr("Auftragsbestätigung AB-1\nRechnung RE-7-01"));
         EXPECT_THAT(told_, HasSubstr("Es fehlt, was seit dem " + to_german(today()) + " dazukam: Zahlungen"));
+        EXPECT_THAT(told_, HasSubstr("Vergleichen Sie vor dem nächsten DATEV-Export die Debitorenkonten"));
         EXPECT_THAT(series.list_due_series_templates(), IsEmpty()) << answer;
         EXPECT_EQ(resolve_artifact_path(version_of("INVOICE", "RE-7-01"), KIND_PDF), pdf);
         EXPECT_EQ(repository_->list_invoices_for_archive_strict().size(), answer == TAKE_OVER ? 2 : 1);

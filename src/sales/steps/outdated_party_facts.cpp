@@ -1,0 +1,55 @@
+#include "sales/steps/outdated_party_facts.h"
+
+#include "database/store.h"
+#include "foundation/text.h"
+#include "sales/form/named_invoice.h"
+#include "sales/form/outdated_parties.h"
+#include "sales/store/sales_repository.h"
+
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+// In the order of `PartyValue`.
+constexpr const char* NAMES[] = {"Name", "Anschrift", "USt-IdNr.", "Steuernummer", "Leitweg-ID",
+    "Elektronische Adresse", "IBAN", "Steuer"};
+
+std::string tell(const std::string& party, const OutdatedValues& outdated, const char* way)
+{
+    std::string lines;
+    for (const auto& each : outdated)
+        lines += fmt::format("• {}: {}, auf der Rechnung steht: {}\n", NAMES[size_t(each.value)], each.stored,
+            text_or(each.written, "nichts"));
+    if (find(outdated, PartyValue::taxation))
+        lines += "Für Leistungen vor dem Wechsel bleibt die Steuer, wie sie war.\n";
+    return fmt::format("Zu {} ist etwas anderes gespeichert:\n{}Soll die Rechnung das Gespeicherte tragen, "
+                       "wählen Sie im Dokumenteditor oben bei {} noch einmal aus.",
+        party, lines, way);
+}
+
+}
+
+std::vector<std::string> facts_of_outdated_parties(const SalesRepository& repository, const Json& invoice)
+{
+    const database::SQLiteStore store(
+        repository.db_path(), {.read_only = true, .shared_mode = repository.shared_mode()});
+    const auto document = load_form(invoice);
+    auto customer = customer_since(&store, document);
+    auto company = company_since(&store, document);
+    if (corrects_another(document.form)) { // it goes where that one went, and is taxed as it was
+        customer.outdated.clear();
+        std::erase_if(
+            company.outdated, [](const OutdatedValue& each) { return each.value == PartyValue::taxation; });
+    }
+    std::vector<std::string> facts;
+    if (!customer.outdated.empty())
+        facts.push_back(tell(trimmed(customer.now->form.name), customer.outdated, "„Kunde“ den Kunden"));
+    if (!company.outdated.empty())
+        facts.push_back(tell(text_or(trimmed(company.now->form.name), company.now->profile), company.outdated,
+            "„Firma“ die Firma"));
+    return facts;
+}
+
+}
