@@ -33,15 +33,13 @@ Json company_row(const Company& company)
     return row;
 }
 
-enum class Names { present, all };
-
-std::optional<Company> find_by_key(SQLite::Database& db, const PartyKey& key, Names names)
+// Whom the user changes or deletes: he reads the present names.
+std::optional<Company> find_present(SQLite::Database& db, const PartyKey& key)
 {
     auto companies = read_companies(db);
-    if (names == Names::present)
-        std::erase_if(companies, [&](const Company& company) {
-            return !equals_ignoring_case(trimmed(company.name), trimmed(key.name));
-        });
+    std::erase_if(companies, [&](const Company& company) {
+        return !equals_ignoring_case(trimmed(company.name), trimmed(key.name));
+    });
     const auto* company = find_company(companies, key);
     return company ? std::optional(*company) : std::nullopt;
 }
@@ -100,8 +98,7 @@ void Companies::upsert_company(const Company& company, const std::string& former
 {
     auto row = company_row(company);
     in_transaction(store_, [&](SQLite::Database& db) {
-        auto stored = find_by_key(
-            db, {{}, company.company_profile_id, text_or(former_name, company.name)}, Names::present);
+        auto stored = find_present(db, {{}, company.company_profile_id, text_or(former_name, company.name)});
         // Without a row only the very name is the same company.
         if (stored && company.company_profile_id.empty() && stored->name != company.name)
             stored.reset();
@@ -130,13 +127,15 @@ std::optional<Company> Companies::get_company_profile(const std::string& profile
 std::optional<Company> Companies::find_company(const PartyKey& key) const
 {
     auto db = store_.conn();
-    return find_by_key(db, key, Names::all);
+    const auto companies = read_companies(db);
+    const auto* company = parties::find_company(companies, key);
+    return company ? std::optional(*company) : std::nullopt;
 }
 
 std::optional<Company> Companies::find_present_company(const PartyKey& key) const
 {
     auto db = store_.conn();
-    return find_by_key(db, key, Names::present);
+    return find_present(db, key);
 }
 
 std::vector<Company> Companies::list_companies() const
@@ -148,7 +147,7 @@ std::vector<Company> Companies::list_companies() const
 void Companies::delete_company(const PartyKey& key)
 {
     in_transaction(store_, [&](SQLite::Database& db) {
-        const auto company = find_by_key(db, key, Names::present);
+        const auto company = find_present(db, key);
         if (!company)
             throw StoreError("Diese Firma gibt es nicht mehr. Bitte laden Sie die Liste neu.");
         const Json id = company->company_profile_id;

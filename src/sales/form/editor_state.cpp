@@ -30,10 +30,6 @@ bool has_meaningful_unsaved_state(const EditorForm& form, const PartyForms& part
 {
     if (!state.active || !state.dirty)
         return false;
-    // Who was only chosen for a new document is in the lists.
-    if (state.has_only_parties && form.current_doc_id.empty() && parties.filled_buyer.is_saved(parties.buyer)
-        && parties.filled_company.is_saved(parties.company))
-        return false;
     for (const auto* text :
         {&form.current_doc_id, &form.doc_number, &parties.buyer.name, &parties.seller_profile})
         if (!trimmed(*text).empty())

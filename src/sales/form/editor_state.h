@@ -11,7 +11,6 @@ namespace orvedo::sales {
 struct EditorState {
     bool active = false;
     bool dirty = false;
-    bool has_only_parties = false; // the user has changed nothing but buyer and seller
     // Left by failed saves of this document; its next save settles them, under whichever number.
     std::vector<std::filesystem::path> recovery_copies = {};
 };

@@ -54,26 +54,6 @@ void EditedDocument::start(EditorForm form, EditorState state)
 void EditedDocument::mark_changed()
 {
     state_.dirty = state_.active;
-    state_.has_only_parties = false;
-}
-
-void EditedDocument::change_parties(
-    const PartyForms& before, const PartyForms& now, const std::function<void()>& follow)
-{
-    if (!state_.active)
-        return;
-    if (!state_.dirty) {
-        untouched_ = {form_, export_masterdata(before)};
-        state_.has_only_parties = true;
-    }
-    follow();
-    look_for_changes(now);
-}
-
-void EditedDocument::look_for_changes(const PartyForms& now)
-{
-    if (state_.has_only_parties)
-        state_.dirty = untouched_ != std::pair(form_, export_masterdata(now));
 }
 
 void EditedDocument::forget_stored_version()
@@ -124,13 +104,11 @@ bool EditedDocument::follow_named_invoice(const SalesRepository& repository, con
 void EditedDocument::change_customer(const PartyForms& before, const PartyForms& now, Files files)
 {
     former_parties_.change_customer(form_, before, now, files);
-    look_for_changes(now);
 }
 
 void EditedDocument::change_company(const PartyForms& before, const PartyForms& now)
 {
     former_parties_.change_company(form_, before, now);
-    look_for_changes(now);
 }
 
 void EditedDocument::change_type(

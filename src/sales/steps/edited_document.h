@@ -39,8 +39,8 @@ public:
     void name_parties(const PartyForms& parties) { parties_ = parties; }
     // The user has changed something. Does nothing without an open document.
     void mark_changed();
-    // Buyer or seller have changed, and the form follows. Typed back they leave nothing to save.
-    void change_parties(const PartyForms& before, const PartyForms& now, const std::function<void()>& follow);
+    // What the form says is stored, whatever was typed meanwhile.
+    void mark_unchanged() { state_.dirty = false; }
     // What stands in the form is stored nowhere: it has to be saved, whatever it was made from.
     void forget_stored_version();
 
@@ -86,7 +86,6 @@ private:
     };
 
     void start(EditorForm form, EditorState state);
-    void look_for_changes(const PartyForms& now);
     NamedInvoice named_invoice() const;
     bool drop_other_payments(const std::string& doc_type); // true when that type has other ones
     void change_type_back(const PartyForms& parties);
@@ -95,7 +94,6 @@ private:
     EditorForm form_;
     EditorState state_;
     PartyForms parties_;
-    std::pair<EditorForm, Json> untouched_; // the form and both parties before these were changed
     NamedInvoice named_invoice_; // that the form follows
     std::string proposed_day_; // of the service: a new document has its own, and nobody has typed another
     FormerParties former_parties_;

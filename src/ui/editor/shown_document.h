@@ -104,6 +104,8 @@ private:
     sales::PartyForms chosen_parties() const;
     sales::PartyForms with_tax_status(sales::PartyForms parties) const;
     void show_in_master_data(sales::PartyForms parties);
+    void forget_choice(bool was_changed);
+    bool is_as_stored() const;
     void show(sales::EditorForm form, const sales::PartyForms& parties);
     void take_present_day();
     void show_anew();

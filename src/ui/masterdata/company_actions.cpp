@@ -370,8 +370,7 @@ void CompanyActions::save_to_database()
         const auto& known = shows_document(forms_) && today ? today->form : filled.database;
         const auto former = trimmed(known.name);
         auto stored = find(name);
-        const auto new_name = stored ? NewName::none : ask_about_name(former, name);
-        const bool is_renamed = new_name == NewName::same_company;
+        const bool is_renamed = !stored && has_new_name(former, name);
         if (is_renamed)
             stored = find(former);
         const auto form = stored ? typed_on_stored(*stored, whole, former) : whole;
@@ -381,8 +380,6 @@ void CompanyActions::save_to_database()
         const bool is_changed = !stored || company != *stored;
         if (is_changed)
             companies.upsert_company(company, is_renamed ? former : "");
-        if (is_renamed && start_profile_.name() == former && !presets_.find({.name = former}))
-            start_profile_.set_name(name);
         // The next choice of a preset would bring the former data back. One of them may have been saved
         // first: the others still need what is new to the database.
         auto before = filled.database;
@@ -396,12 +393,13 @@ void CompanyActions::save_to_database()
         }
         const bool is_in_preset = update_presets(is_renamed ? former : name, before, now);
         const auto saved = companies.find_present_company(key_of(company)).value();
-        const bool is_for_another = new_name == NewName::other_company && is_in_document() && is_typed_over();
-        if (is_for_another) // by another company, which a document with contents does not get
-            part_from_document(Whose::another);
-        show_stored(saved, is_in_preset);
-        if (is_for_another && has_empty_document())
-            choose(fill_with(sales::to_present(saved)));
+        if (is_in_document() && !is_renamed && !former.empty() && !has_name(saved, former)) {
+            take_back_typed(); // another one was typed over the document's company
+            look_up(fill_with(sales::to_present(saved)));
+            refresh_database_list(key_of(saved));
+        } else {
+            show_stored(saved, is_in_preset);
+        }
         tab_.tell_lists_changed();
         auto text = is_changed ? "Firma '" + to_qt(name) + "' in Datenbank gespeichert."
                                : unchanged_text(to_qt(name));
@@ -447,7 +445,7 @@ void CompanyActions::show_stored(const parties::Company& stored, bool is_in_pres
                 filled.save(PartySource::presets, forms.company);
             if (!is_open && filled.source == PartySource::database)
                 filled.refill(forms.company, company.form, PartySource::database);
-            if (shows_document(forms) || (is_open && !is_another && !forms.seller_profile.empty()))
+            if (!is_another && (shows_document(forms) || (is_open && !forms.seller_profile.empty())))
                 return;
             forms.active_company_profile_id = company.id;
             forms.active_company_profile_label = company.profile;
@@ -465,23 +463,26 @@ void CompanyActions::take_saved()
         whose_ = Whose::next;
 }
 
-// One that was entered as a new company has no former name.
-CompanyActions::NewName CompanyActions::ask_about_name(const std::string& former, const std::string& name)
+// False when it is another company.
+bool CompanyActions::has_new_name(const std::string& former, const std::string& name)
 {
     if (former.empty() || equals_ignoring_case(former, name))
-        return NewName::none;
+        return false;
+    const bool is_start_profile = start_profile_.name() == former && !presets_.find({.name = former});
     const bool is_in_presets = std::ranges::any_of(presets_.entries(), [&](const auto& entry) {
         const auto preset = presets_.find(entry.key);
         return preset && has_name(sales::company_from_preset(*preset), former);
     });
-    if (!is_in_presets && !find_stored({.name = former}))
-        return NewName::none;
-    const bool is_same = notify_confirm("Neuer Name?",
-        to_qt("Heißt „" + former + "“ jetzt „" + name
-            + "“?\n\nMit „Ja“ bleibt es dieselbe Firma, auch für Entwürfe, Serien und Presets. Mit „Nein“ "
-              "ist es eine weitere."),
-        &tab_, {.loses_data = true});
-    return is_same ? NewName::same_company : NewName::other_company;
+    if (!(is_start_profile || is_in_presets || find_stored({.name = former}))
+        || !notify_confirm("Neuer Name?",
+            to_qt("Heißt „" + former + "“ jetzt „" + name
+                + "“?\n\nMit „Ja“ bleibt es dieselbe Firma, auch für Entwürfe, Serien und Presets. Mit „Nein“ "
+                  "ist es eine weitere."),
+            &tab_, {.loses_data = true}))
+        return false;
+    if (is_start_profile)
+        start_profile_.set_name(name);
+    return true;
 }
 
 // The chosen preset of the company, or its only one, takes what has changed. Several differ on purpose: the

@@ -54,8 +54,7 @@ private:
         const parties::Company& stored, const parties::Company& whole, const std::string& known_name);
     void show_stored(const parties::Company& stored, bool is_in_preset);
     void take_saved();
-    enum class NewName { none, same_company, other_company };
-    NewName ask_about_name(const std::string& former, const std::string& name);
+    bool has_new_name(const std::string& former, const std::string& name);
     bool update_presets(
         const std::string& company, const parties::Company& before, const parties::Company& now);
     void delete_from_database();

@@ -9,10 +9,10 @@
 #include "ui/masterdata/party_panel.h"
 #include "ui/masterdata/party_sections.h"
 #include "ui/widgets/dialogs/code_lists.h"
+#include "ui/widgets/dialogs/customer_saving.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/dialogs/pickers.h"
-#include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/look/widget_habits.h"
@@ -204,8 +204,6 @@ void CustomerActions::forget_rows()
 {
     for (auto& typed : aside_)
         typed.forms.selected_customer_id.clear();
-    if (untyped_)
-        untyped_->selected_customer_id.clear();
 }
 
 void CustomerActions::refill(sales::PartyForms& forms) const
@@ -264,48 +262,6 @@ void CustomerActions::load_from_database()
     });
 }
 
-// Nothing when the user cancels. Another name that he chooses there stands in the forms.
-std::optional<ChosenCustomer> CustomerActions::ask_whom_to_save(
-    const database::SQLiteStore& store, sales::PartyForms& forms)
-{
-    const auto entries = labelled(Customers(store).list_customer_names());
-    const auto likely = find_likely_customers(store, forms);
-    QStringList labels;
-    std::optional<QString> known;
-    for (const auto& entry : entries) {
-        labels << to_qt(entry.label);
-        if (likely.size() == 1 && entry.key.id == likely.front().id)
-            known = labels.back();
-    }
-    const auto typed = to_qt(trimmed(forms.buyer.name));
-    DbSaveDialog dialog("Kundendaten in DB speichern", labels, known.value_or(typed), &tab_);
-    if (!known)
-        dialog.suggest_new(typed);
-    const auto choice = dialog.ask();
-    if (!choice)
-        return std::nullopt;
-    if (!choice->overwrite) {
-        forms.buyer.name = choice->name == typed ? forms.buyer.name : from_qt(choice->name);
-        return ChosenCustomer{.is_chosen = choice->name == typed && likely.size() < 2, .id = {}};
-    }
-    const auto key
-        = choice->name == known ? key_of(likely.front()) : entries[size_t(labels.indexOf(choice->name))].key;
-    forms.buyer.name = key.name;
-    return ChosenCustomer{true, key.id};
-}
-
-void CustomerActions::show_saved(const sales::PartyForms& saved)
-{
-    auto forms = saved;
-    const bool is_document = is_in_document(); // which stays as it is
-    if (!is_document)
-        refill(forms);
-    const bool is_typed = is_document && forms.buyer != forms_.buyer;
-    untyped_.reset();
-    tab_.change_forms([&](sales::PartyForms& shown) { copy_buyer(shown, forms); },
-        is_typed ? ChangedBy::user : ChangedBy::program);
-}
-
 void CustomerActions::save_to_database()
 {
     if (tell_refusals(*panel_) || !tab_.may_write())
@@ -313,25 +269,26 @@ void CustomerActions::save_to_database()
     tab_.attempt("Kunde konnte nicht in DB gespeichert werden:\n", [this] {
         const auto store = tab_.store();
         auto forms = forms_;
-        const auto chosen = ask_whom_to_save(*store, forms);
-        if (!chosen)
-            return;
-        const auto shown = Customers(*store).find_active_customer(shown_customer_key(forms));
-        const auto result = save_customer(*store, forms, &tab_, *chosen);
+        const bool is_document = is_in_document(); // which stays as it is
+        const auto own
+            = is_document ? Customers(*store).find_active_customer(shown_customer_key(forms_)) : std::nullopt;
+        const auto result = save_customer_as(*store, forms, &tab_);
         if (result == CustomerSave::cancelled)
             return;
-        const auto& saved = forms.selected_customer_id;
-        const bool is_another = shown ? shown->id != saved : !chosen->id.empty();
-        const bool is_for_another = is_another && is_in_document() && is_typed_over();
-        if (is_for_another)
-            part_from_document(Whose::another);
-        show_saved(forms);
+        if (own && own->id != forms.selected_customer_id) { // typed over him: does the document go along?
+            take_back_typed();
+            look_up(fill_with(sales::present_customer(store.get(), {.id = forms.selected_customer_id}).value()));
+        } else {
+            if (!is_document)
+                refill(forms);
+            const bool is_typed = is_document && forms.buyer != forms_.buyer;
+            tab_.change_forms([&](sales::PartyForms& shown) { copy_buyer(shown, forms); },
+                is_typed ? ChangedBy::user : ChangedBy::program);
+        }
         refresh_database_list(customer_key(forms));
         tab_.tell_lists_changed();
         notify_info(result == CustomerSave::stored ? "In DB gespeichert" : "Nicht gespeichert",
             text_of(result, to_qt(trimmed(forms.buyer.name))), &tab_);
-        if (is_for_another) // now the user says whether the document goes to him
-            look_up(fill_with(sales::present_customer(store.get(), {.id = saved}).value()));
     });
 }
 

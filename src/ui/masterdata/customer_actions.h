@@ -2,7 +2,6 @@
 
 #include "sales/form/present_parties.h"
 #include "ui/masterdata/party_actions.h"
-#include "ui/widgets/dialogs/customer_saving.h"
 
 namespace orvedo::ui {
 
@@ -35,9 +34,6 @@ private:
     void save_preset();
     void load_from_database();
     void save_to_database();
-    std::optional<ChosenCustomer> ask_whom_to_save(
-        const database::SQLiteStore& store, sales::PartyForms& forms);
-    void show_saved(const sales::PartyForms& saved);
     void delete_from_database();
     void restore_in_database();
 };

@@ -1,6 +1,8 @@
 #include "ui/masterdata/party_actions.h"
 
 #include "sales/document/lifecycle.h"
+#include "sales/form/form_load.h"
+#include "sales/store/sales_repository.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
@@ -48,7 +50,6 @@ void PartyActions::put_aside()
     if (whose_ == Whose::next || whose_ == Whose::entered)
         aside_.push_back({forms_, whose_});
     whose_ = Whose::document;
-    untyped_.reset();
 }
 
 void PartyActions::forget_saved()
@@ -59,14 +60,6 @@ void PartyActions::forget_saved()
 bool PartyActions::is_in_document() const
 {
     return !is_beside() && tab_.has_open_document();
-}
-
-bool PartyActions::has_empty_document() const
-{
-    if (!tab_.has_open_document())
-        return false;
-    const auto& document = tab_.app().document_editor()->document();
-    return document.form().current_doc_id.empty() && !document.has_unsaved_changes();
 }
 
 bool PartyActions::shows_unsaved() const
@@ -96,46 +89,34 @@ void PartyActions::take_typed(bool is_another)
         whose_ = Whose::entered;
     else if (whose_ == Whose::document && !tab_.has_open_document())
         whose_ = Whose::next;
-    else if (whose_ == Whose::document) {
-        const auto& document = tab_.app().document_editor()->document();
-        if (!untyped_ || document.is_saved())
-            untyped_ = tab_.party_forms();
-        if (is_another && kind_.name(*untyped_) != kind_.name(tab_.party_forms()))
-            part_from_document(Whose::entered);
-        else if (is_another || !document.can_edit()) // what was typed until now was meant for the document
-            whose_ = Whose::entered;
+    else if (whose_ == Whose::document
+        && (is_another || !tab_.app().document_editor()->document().can_edit())) {
+        whose_ = Whose::entered;
+        if (is_another) // whose name came before his number
+            take_back_typed();
     }
     if (!is_beside())
         tab_.take_forms(ChangedBy::user);
 }
 
-void PartyActions::part_from_document(Whose whose)
-{
-    whose_ = whose;
-    take_back_typed();
-}
-
-bool PartyActions::is_typed_over() const
-{
-    if (!tab_.has_open_document() || tab_.app().document_editor()->document().is_saved())
-        return false;
-    if (!untyped_)
-        return true;
-    const auto [before, now] = names_of(*untyped_, tab_.party_forms());
-    return before != now;
-}
-
 void PartyActions::take_back_typed()
 {
-    tab_.change_document([own = std::exchange(untyped_, std::nullopt), this](sales::PartyForms& document) {
-        own ? kind_.copy(document, *own) : kind_.forget_typed(document);
+    const auto& form = tab_.app().document_editor()->document().form();
+    const auto repository = tab_.app().repositories().sales_repo();
+    const auto stored = repository
+        ? repository->load_document(form.current_doc_type, form.last_saved_snapshot_id)
+        : std::nullopt;
+    tab_.change_document([&](sales::PartyForms& document) {
+        auto saved = document;
+        copy_buyer(saved, sales::load_form(stored.value_or(Json())).parties);
+        kind_.forget_typed(document);
+        if (kind_.name(saved) == kind_.name(document)) // an address may stand in it alone
+            kind_.copy(document, saved);
     });
 }
 
 void PartyActions::choose(const Change& fill)
 {
-    if (untyped_ && !kind_.name(*untyped_).empty() && is_typed_over())
-        take_back_typed(); // what the document holds is still his
     put_aside();
     forget_saved();
     take_refusals(*panel_); // typed for the former one
@@ -203,9 +184,18 @@ bool PartyActions::may_go_to_document(const Change& fill) const
     const auto& present = tab_.party_forms();
     auto chosen = present;
     fill(chosen);
-    const auto [name, chosen_name] = names_of(present, chosen);
-    if (has_empty_document() || kind_.name(present).empty() || kind_.is_same(present, chosen)
-        || name == chosen_name)
+    if (kind_.name(present).empty() || kind_.is_same(present, chosen))
+        return true;
+    if (document.form().current_doc_id.empty() && !document.has_unsaved_changes())
+        return true; // nothing stands in it yet
+    std::vector<parties::PartyEntry> both;
+    for (const auto& forms : {present, chosen}) {
+        const auto& buyer = forms.buyer;
+        both.push_back({{buyer.customer_number, {}, kind_.name(forms), buyer.city, {}}, buyer.street, {}});
+    }
+    both = labelled(std::move(both)); // of namesakes "Müller GmbH · Kiel" and "Müller GmbH · Ulm"
+    const auto &name = both.front().label, &chosen_name = both.back().label;
+    if (name == chosen_name)
         return true;
     const auto& doc_type = document.form().current_doc_type;
     const auto [words, pronoun] = doc_type == sales::DocumentType::OFFER
@@ -217,18 +207,6 @@ bool PartyActions::may_go_to_document(const Change& fill) const
     if (!kind_.is_saved(present))
         question += fmt::format("\n\nWas Sie über {} eingegeben haben, ist nicht gespeichert.", name);
     return notify_confirm(kind_.another, to_qt(question), &tab_, {.loses_data = true});
-}
-
-std::pair<std::string, std::string> PartyActions::names_of(
-    const sales::PartyForms& a, const sales::PartyForms& b) const
-{
-    const auto entry = [this](const sales::PartyForms& forms) {
-        const auto& buyer = forms.buyer;
-        return parties::PartyEntry{
-            .key = {buyer.customer_number, {}, kind_.name(forms), buyer.city, {}}, .street = buyer.street};
-    };
-    const auto entries = parties::labelled({entry(a), entry(b)});
-    return {entries.front().label, entries.back().label};
 }
 
 void PartyActions::save_preset(const std::function<std::string(const parties::PartyKey& place)>& store)

@@ -4,7 +4,6 @@
 #include "ui/masterdata/party_presets.h"
 
 #include <functional>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -70,13 +69,10 @@ protected:
 
     bool is_beside() const { return whose_ == Whose::another || whose_ == Whose::entered; }
     bool is_in_document() const;
-    bool has_empty_document() const; // new, and nothing typed but stored parties chosen
     void show(Whose whose, const Change& fill);
     void take_typed(bool is_another = false);
-    // Another one was typed over the document's party, and the document is not saved with him.
-    bool is_typed_over() const;
-    // The document says again what it said before.
-    void part_from_document(Whose whose);
+    // Another one was typed over the document's party: it has its own again.
+    void take_back_typed();
     // Makes room for a document's party. What was typed comes back.
     void put_aside();
     void forget_saved(); // the lists have them
@@ -96,7 +92,6 @@ protected:
     const PartyKind& kind_;
     Whose whose_ = Whose::document;
     std::vector<Typed> aside_;
-    std::optional<sales::PartyForms> untyped_; // the document's party before something was typed over it
     PartyPresets presets_;
     PartyPanel* panel_;
     QComboBox* preset_list_ = nullptr;
@@ -106,10 +101,6 @@ private:
     bool is_only_in_document() const; // entered for it, and stored nowhere
     bool may_replace_typed();
     bool may_go_to_document(const Change& fill) const;
-    void take_back_typed();
-    // "Müller GmbH" and "Weber"; of namesakes "Müller GmbH · Kiel" and "Müller GmbH · Ulm".
-    std::pair<std::string, std::string> names_of(
-        const sales::PartyForms& a, const sales::PartyForms& b) const;
 };
 
 }

@@ -570,7 +570,7 @@ TEST_F(EditorParties, ADraftKeepsItsCustomerWhileAnotherIsTypedOverHim)
             form.positions.front().description = "Anstrich";
         });
         ASSERT_TRUE(editor_->save());
-        const auto saved = document.parties();
+        const auto saved = document.parties().buyer;
 
         for (const char* answer : {"message_cancel", "message_ok"}) {
             type("buyer_name", "Neumann");
@@ -584,7 +584,7 @@ TEST_F(EditorParties, ADraftKeepsItsCustomerWhileAnotherIsTypedOverHim)
                 break;
             EXPECT_NE(said.find("geht an Krüger. Soll sie an Neumann gehen?"), std::string::npos) << said;
             if (answer == std::string("message_cancel")) {
-                EXPECT_EQ(document.parties(), saved);
+                EXPECT_EQ(document.parties().buyer, saved);
                 EXPECT_EQ(document.form().buyer_ref, "a@b.de");
                 EXPECT_FALSE(document.has_unsaved_changes());
                 master_data_->show_customer_form();

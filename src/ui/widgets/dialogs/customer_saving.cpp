@@ -6,6 +6,7 @@
 #include "sales/form/present_parties.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
+#include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <algorithm>
@@ -35,28 +36,62 @@ bool may_replace(const Customer& owner, const std::string& name, QWidget* parent
         parent, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true});
 }
 
-// What is left of the customer who was shown before says nothing about the one who was typed over him.
-sales::BuyerForm typed_alone(const sales::PartyForms& forms)
+// Who was chosen from the list of all customers: his row, empty for a new one. Nothing where that is open.
+using Choice = std::optional<std::string>;
+
+// The stored customers who may be the one in the forms. What is left there of who was shown before says
+// nothing about him.
+std::vector<Customer> find_likely(const Customers& customers, const sales::PartyForms& forms)
 {
-    return forms.filled_buyer.typed_on({}, PartySource::database, forms.buyer);
+    const auto typed = forms.filled_buyer.typed_on({}, PartySource::database, forms.buyer);
+    const auto shown = customers.find_active_customer(shown_customer_key(forms));
+    const auto differ = [](const std::string& a, const std::string& b) {
+        return !trimmed(a).empty() && !trimmed(b).empty() && trimmed(a) != trimmed(b);
+    };
+    auto likely = customers.find_namesakes(forms.buyer.name);
+    if (shown && std::ranges::count(likely, shown->id, &Customer::id))
+        return {*shown};
+    std::erase_if(likely, [&](const Customer& each) {
+        return differ(each.customer_number, typed.customer_number) || differ(each.city, typed.city);
+    });
+    return likely;
 }
 
-bool is_elsewhere(const std::string& typed, const std::string& stored)
+// False when the user cancels.
+bool choose_from_list(const Customers& customers, sales::PartyForms& forms, Choice& choice, QWidget* parent)
 {
-    return !trimmed(typed).empty() && !trimmed(stored).empty()
-        && !parties::is_same_address({.address = typed}, {.address = stored});
-}
-
-bool lives_elsewhere(const Customer& customer, const sales::BuyerForm& typed)
-{
-    return is_elsewhere(typed.city, customer.city)
-        || (is_elsewhere(typed.street, customer.street)
-            && is_elsewhere(typed.street + typed.house_no, customer.street + customer.house_no));
+    auto& buyer = forms.buyer;
+    const auto typed = to_qt(trimmed(buyer.name));
+    const auto likely = find_likely(customers, forms);
+    auto entries = customers.list_customer_names();
+    if (likely.empty()) // a namesake is listed with his town
+        entries.push_back({{buyer.customer_number, {}, from_qt(typed), buyer.city, {}}, buyer.street, {}});
+    entries = labelled(std::move(entries));
+    if (likely.empty())
+        entries.pop_back();
+    auto proposed = typed;
+    QStringList labels;
+    for (const auto& entry : entries) {
+        labels << to_qt(entry.label);
+        if (likely.size() == 1 && entry.key.id == likely.front().id)
+            proposed = labels.back();
+    }
+    const auto answer = DbSaveDialog("Kundendaten in DB speichern", labels, proposed, parent).ask();
+    if (!answer)
+        return false;
+    const auto* listed = answer->overwrite ? &entries[size_t(labels.indexOf(answer->name))].key : nullptr;
+    if (listed && labels.count(answer->name) == 1)
+        choice = listed->id;
+    else if (!listed && answer->name == typed && likely.size() < 2)
+        choice = "";
+    if (answer->name != proposed)
+        buyer.name = listed ? listed->name : from_qt(answer->name);
+    return true;
 }
 
 // The same one, or another? Nothing when the user cancels.
-std::optional<Target> ask_who_it_is(const std::vector<Customer>& candidates,
-    const std::vector<Customer>& likely, const std::string& name, QWidget* parent)
+std::optional<Target> ask_who_it_is(
+    const std::vector<Customer>& candidates, const std::string& name, QWidget* parent)
 {
     std::vector<parties::PartyEntry> entries;
     for (const auto& customer : candidates)
@@ -64,43 +99,37 @@ std::optional<Target> ask_who_it_is(const std::vector<Customer>& candidates,
     QStringList options;
     for (const auto& [key, street, label] : labelled(std::move(entries)))
         options << to_qt(key.number.empty() ? label : label + " (" + key.number + ")");
-    const auto known = likely.size() == 1
-        ? std::ranges::find(candidates, likely.front().id, &Customer::id) - candidates.begin()
-        : options.size();
-    options << NEW_CUSTOMER;
     const auto choice = ask_option_dialog(parent,
-        {"Kunde speichern", "Ist „" + to_qt(name) + "“ ein Kunde, der schon gespeichert ist?", options,
-            options[known], true});
+        {"Kunde speichern", "Ist „" + to_qt(name) + "“ ein Kunde, der schon gespeichert ist?",
+            options + QStringList(NEW_CUSTOMER), NEW_CUSTOMER, true});
     if (!choice)
         return std::nullopt;
-    const auto index = size_t(options.indexOf(*choice));
-    return index < candidates.size() ? Target{candidates[index], true} : Target{{}, true};
+    const auto index = options.indexOf(*choice);
+    return index < 0 ? Target{{}, true} : Target{candidates[size_t(index)], true};
 }
 
-std::optional<Target> choose_target(const database::SQLiteStore& store, const sales::PartyForms& forms,
-    const ChosenCustomer& chosen, QWidget* parent)
+std::optional<Target> choose_target(
+    const Customers& customers, const sales::PartyForms& forms, const Choice& choice, QWidget* parent)
 {
-    const Customers customers(store);
     const auto name = trimmed(forms.buyer.name);
     const auto number = trimmed(forms.buyer.customer_number);
     const auto former_number = trimmed(forms.filled_buyer.database.customer_number);
     auto owner = number.empty() ? std::nullopt : customers.find_customer(number);
-    // The number of the customer who was shown before says nothing about the one who was chosen now.
-    if (!chosen.id.empty() && (!owner || number == former_number))
-        return Target{customers.find_active_customer({.id = chosen.id}), true};
+    if (choice && !choice->empty() && (!owner || number == former_number))
+        return Target{customers.find_active_customer({.id = *choice}), true};
     if (owner)
         return Target{std::move(owner)};
     const auto shown = customers.find_active_customer(shown_customer_key(forms));
-    const bool has_name = shown && trimmed(shown->name) == name;
-    if (has_name && former_number.empty() && !chosen.is_chosen)
-        return Target{shown}; // he has no number, or receives his first
-    auto candidates = chosen.is_chosen ? std::vector<Customer>() : customers.find_namesakes(name);
-    const bool may_be_shown
-        = shown && !(chosen.is_chosen && (has_name || lives_elsewhere(*shown, typed_alone(forms))));
-    if (may_be_shown && !std::ranges::count(candidates, shown->id, &Customer::id))
+    if (shown && trimmed(shown->name) == name) {
+        if (choice)
+            return Target{{}, true};
+        if (former_number.empty())
+            return Target{shown}; // he has no number, or receives his first
+    }
+    auto candidates = choice ? std::vector<Customer>() : customers.find_namesakes(name);
+    if (shown && !std::ranges::count(candidates, shown->id, &Customer::id))
         candidates.insert(candidates.begin(), *shown);
-    return candidates.empty() ? Target()
-                              : ask_who_it_is(candidates, find_likely_customers(store, forms), name, parent);
+    return candidates.empty() ? Target() : ask_who_it_is(candidates, name, parent);
 }
 
 // What the stored customer is to say from now on. Nothing when the user keeps him as he is.
@@ -130,29 +159,11 @@ std::optional<sales::BuyerForm> form_for(
         : typed;
 }
 
-}
-
-std::vector<Customer> find_likely_customers(
-    const database::SQLiteStore& store, const sales::PartyForms& forms)
-{
-    const Customers customers(store);
-    const auto typed = typed_alone(forms);
-    auto likely = customers.find_namesakes(forms.buyer.name);
-    std::erase_if(likely, [number = trimmed(typed.customer_number)](const Customer& customer) {
-        return !number.empty() && !customer.customer_number.empty() && customer.customer_number != number;
-    });
-    const auto shown = customers.find_active_customer(shown_customer_key(forms));
-    if (shown && std::ranges::count(likely, shown->id, &Customer::id))
-        return {*shown}; // he may have moved
-    std::erase_if(likely, [&](const Customer& customer) { return lives_elsewhere(customer, typed); });
-    return likely;
-}
-
-CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent,
-    const ChosenCustomer& chosen)
+CustomerSave save(
+    const database::SQLiteStore& store, sales::PartyForms& forms, const Choice& choice, QWidget* parent)
 {
     Customers customers(store);
-    const auto target = choose_target(store, forms, chosen, parent);
+    const auto target = choose_target(customers, forms, choice, parent);
     const auto whole
         = forms.filled_buyer.whole(forms.buyer, sales::present_customer(&store, shown_customer_key(forms)));
     const auto form = target ? form_for(*target, whole, forms, parent) : std::nullopt;
@@ -177,6 +188,20 @@ CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms
         forms.buyer.customer_number = customer.customer_number;
     filled.save(PartySource::database, forms.buyer);
     return is_changed ? CustomerSave::stored : is_archived ? CustomerSave::archived : CustomerSave::unchanged;
+}
+
+}
+
+CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent)
+{
+    return save(store, forms, {}, parent);
+}
+
+CustomerSave save_customer_as(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent)
+{
+    Choice choice;
+    return choose_from_list(Customers(store), forms, choice, parent) ? save(store, forms, choice, parent)
+                                                                     : CustomerSave::cancelled;
 }
 
 QString text_of(CustomerSave result, const QString& name)

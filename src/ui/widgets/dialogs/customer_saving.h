@@ -1,10 +1,8 @@
 #pragma once
 
-#include "parties/customers.h"
 #include "sales/form/party_forms.h"
 
 #include <QString>
-#include <vector>
 
 class QWidget;
 
@@ -21,22 +19,13 @@ enum class CustomerSave {
     cancelled,
 };
 
-// The stored customers who may be the buyer in the forms: of his name, and with no other number, street or
-// town than was typed.
-std::vector<parties::Customer> find_likely_customers(
-    const database::SQLiteStore& store, const sales::PartyForms& forms);
-
-// Whom the user has chosen already.
-struct ChosenCustomer {
-    bool is_chosen = false;
-    std::string id; // his row in the database; empty for a new one
-};
-
 // Stores the buyer in the forms: what was typed, onto the stored customer as he is now. Where it is not
 // certain who that is, the user says it: the same one, or another of that name. The forms then mean the
 // stored one, and show what they showed.
-CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent,
-    const ChosenCustomer& chosen = {});
+CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent);
+// The same, after a choice from the list of all customers.
+CustomerSave save_customer_as(
+    const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent);
 
 // What the user is told then.
 QString text_of(CustomerSave result, const QString& name);

@@ -138,11 +138,4 @@ DbSaveDialog::DbSaveDialog(
         new_name_->setText(current_name);
 }
 
-void DbSaveDialog::suggest_new(const QString& name)
-{
-    names_->setCurrentText(NEW_ENTRY);
-    new_name_->setText(name);
-    new_name_->setFocus();
-}
-
 }

@@ -60,7 +60,6 @@ class DbSaveDialog final : public SaveAsDialog {
 public:
     DbSaveDialog(const QString& title, const QStringList& existing_names, const QString& current_name = {},
         QWidget* parent = nullptr);
-    void suggest_new(const QString& name); // though there is one of that name
 };
 
 }
