@@ -109,7 +109,7 @@ private:
             link.deducts = -links_[named].deducts;
             count_cancellations(named, 1);
         } else if (row.preceding_effect == PrecedingEffect::REPLACES
-            || row.preceding_effect == PrecedingEffect::CHANGES) {
+            || (row.preceding_effect == PrecedingEffect::CHANGES && !is_refund(rows_[named]))) {
             link.original = links_[named].original;
             correct(effect, row.preceding_effect == PrecedingEffect::REPLACES);
         }

@@ -163,6 +163,18 @@ TEST(InvoiceWorth, ACorrectionOfACancelledInvoiceTakesNothingBackAgain)
     EXPECT_EQ(books.worth(), Sums(90, 90));
 }
 
+TEST(InvoiceWorth, ACorrectionThatNamesARefundIsCorrectedWithoutIt)
+{
+    for (const auto* refund : {"CANCELLATION_INVOICE", "CREDIT_NOTE"}) {
+        Invoices books;
+        books.add("RE-1", 100);
+        books.add("ST-1", 100, refund, "RE-1");
+        books.add("KR-1", 40, "CORRECTION_INVOICE", "ST-1", PrecedingEffect::CHANGES);
+        books.add("KR-2", 30, "CORRECTION_INVOICE", "KR-1", PrecedingEffect::REPLACES);
+        EXPECT_EQ(books.worth(), Sums(30, 30)) << refund;
+    }
+}
+
 TEST(InvoiceWorth, TheLastCorrectionIsClaimedHoweverOftenItWasCancelled)
 {
     Invoices books;
