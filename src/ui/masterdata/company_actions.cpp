@@ -290,6 +290,7 @@ void CompanyActions::show_own()
     if (today) {
         own.filled_company.refill(own.company, today->form, today->source);
         own.active_company_profile_id = today->id;
+        own.seller_profile = own.active_company_profile_label = today->profile; // it may have a new name
     }
     forget_saved();
     show(Whose::next, [&](sales::PartyForms& forms) { copy_company(forms, own); });
@@ -369,10 +370,9 @@ void CompanyActions::save_to_database()
         };
         const auto& known = shows_document(forms_) && today ? today->form : filled.database;
         const auto former = trimmed(known.name);
-        auto stored = find(name);
-        const bool is_renamed = !stored && has_new_name(former, name);
-        if (is_renamed)
-            stored = find(former);
+        const auto own = find(former);
+        const bool is_renamed = !find(name) && has_new_name(former, name);
+        const auto stored = is_renamed ? own : find(name);
         const auto form = stored ? typed_on_stored(*stored, whole, former) : whole;
         if (!form)
             return;
@@ -393,8 +393,8 @@ void CompanyActions::save_to_database()
         }
         const bool is_in_preset = update_presets(is_renamed ? former : name, before, now);
         const auto saved = companies.find_present_company(key_of(company)).value();
-        if (is_in_document() && !is_renamed && !former.empty() && !has_name(saved, former)) {
-            take_back_typed(); // another one was typed over the document's company
+        if (is_in_document() && own && own->company_profile_id != saved.company_profile_id) {
+            take_back_typed(); // typed over it: does the document go along?
             look_up(fill_with(sales::to_present(saved)));
             refresh_database_list(key_of(saved));
         } else {

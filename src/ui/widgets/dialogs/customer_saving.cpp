@@ -39,22 +39,17 @@ bool may_replace(const Customer& owner, const std::string& name, QWidget* parent
 // Who was chosen from the list of all customers: his row, empty for a new one. Nothing where that is open.
 using Choice = std::optional<std::string>;
 
-// The stored customers who may be the one in the forms. What is left there of who was shown before says
-// nothing about him.
-std::vector<Customer> find_likely(const Customers& customers, const sales::PartyForms& forms)
+// Another number or address was typed for the one in the forms. What is left there of who was shown before says
+// nothing about him, and half an address is none.
+bool is_another(const Customer& stored, const sales::PartyForms& forms)
 {
     const auto typed = forms.filled_buyer.typed_on({}, PartySource::database, forms.buyer);
-    const auto shown = customers.find_active_customer(shown_customer_key(forms));
     const auto differ = [](const std::string& a, const std::string& b) {
-        return !trimmed(a).empty() && !trimmed(b).empty() && trimmed(a) != trimmed(b);
+        return !trimmed(a).empty() && !trimmed(b).empty()
+            && !parties::is_same_address({.address = a}, {.address = b});
     };
-    auto likely = customers.find_namesakes(forms.buyer.name);
-    if (shown && std::ranges::count(likely, shown->id, &Customer::id))
-        return {*shown};
-    std::erase_if(likely, [&](const Customer& each) {
-        return differ(each.customer_number, typed.customer_number) || differ(each.city, typed.city);
-    });
-    return likely;
+    return differ(typed.customer_number, stored.customer_number) || differ(typed.city, stored.city)
+        || (!typed.city.empty() && differ(typed.street + typed.house_no, stored.street + stored.house_no));
 }
 
 // False when the user cancels.
@@ -62,7 +57,12 @@ bool choose_from_list(const Customers& customers, sales::PartyForms& forms, Choi
 {
     auto& buyer = forms.buyer;
     const auto typed = to_qt(trimmed(buyer.name));
-    const auto likely = find_likely(customers, forms);
+    const auto shown = customers.find_active_customer(shown_customer_key(forms));
+    auto likely = customers.find_namesakes(buyer.name);
+    if (shown && std::ranges::count(likely, shown->id, &Customer::id))
+        likely = {*shown};
+    else
+        std::erase_if(likely, [&](const Customer& each) { return is_another(each, forms); });
     auto entries = customers.list_customer_names();
     if (likely.empty()) // a namesake is listed with his town
         entries.push_back({{buyer.customer_number, {}, from_qt(typed), buyer.city, {}}, buyer.street, {}});
@@ -127,7 +127,8 @@ std::optional<Target> choose_target(
             return Target{shown}; // he has no number, or receives his first
     }
     auto candidates = choice ? std::vector<Customer>() : customers.find_namesakes(name);
-    if (shown && !std::ranges::count(candidates, shown->id, &Customer::id))
+    if (shown && !(choice && is_another(*shown, forms))
+        && !std::ranges::count(candidates, shown->id, &Customer::id))
         candidates.insert(candidates.begin(), *shown);
     return candidates.empty() ? Target() : ask_who_it_is(candidates, name, parent);
 }
