@@ -107,11 +107,13 @@ void PartyActions::take_back_typed()
         ? repository->load_document(form.current_doc_type, form.last_saved_snapshot_id)
         : std::nullopt;
     tab_.change_document([&](sales::PartyForms& document) {
-        auto saved = document;
-        copy_buyer(saved, sales::load_form(stored.value_or(Json())).parties);
-        kind_.forget_typed(document);
-        if (kind_.name(saved) == kind_.name(document)) // an address may stand in it alone
-            kind_.copy(document, saved);
+        auto own = document;
+        kind_.forget_typed(own);
+        // An address may stand in it alone, or it was saved with the one who was typed.
+        const auto saved = sales::load_form(stored.value_or(Json())).parties;
+        if (saved.buyer.name == own.buyer.name || saved.buyer.name == document.buyer.name)
+            copy_buyer(own, saved);
+        kind_.copy(document, own);
     });
 }
 

@@ -565,6 +565,7 @@ TEST_F(EditorParties, ADraftKeepsItsCustomerWhileAnotherIsTypedOverHim)
                 {.customer_number = number, .name = "Krüger", .city = "Kiel", .endpoint_id = "a@b.de"});
         editor_->new_document("INVOICE");
         select_customer(document, {.number = number, .name = "Krüger"});
+        type("buyer_street", "Baustelle 1"); // for this document alone
         document.change_form([&](sales::EditorForm& form) {
             form.doc_number = std::string("RE-") + number;
             form.positions.front().description = "Anstrich";

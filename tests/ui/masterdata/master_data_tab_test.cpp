@@ -376,25 +376,30 @@ TEST_F(MasterData, TakesTheChosenOneOfTwoCustomersWithOneName)
 TEST_F(MasterData, AsksWhetherANamesakeIsTheSameCustomer)
 {
     parties::Customers customers(*app_.store);
-    customers.upsert_customer({.customer_number = "K1", .name = "Müller GmbH", .city = "Kiel"});
+    customers.upsert_customer({.customer_number = "K1",
+        .name = "Müller GmbH",
+        .street = "Ring",
+        .house_no = "1",
+        .city = "Kiel"});
     type("buyer_name", "Müller GmbH");
-    type("buyer_phone", "0731");
+    type("buyer_street", "Am Wall 5");
     press("save_customer", {{"save"}, {"message_ok"}}); // the listed one
     ASSERT_EQ(customers.list_customers().size(), 1u);
-    EXPECT_EQ(customers.find_customer("K1")->phone, "0731");
+    EXPECT_EQ(customers.find_customer("K1")->street + customers.find_customer("K1")->house_no, "Am Wall 5");
     EXPECT_EQ(forms().buyer.city, "Kiel");
 
     press("clear_customer", {});
     type("buyer_name", "Müller GmbH");
-    type("buyer_city", "Ulm");
+    type("buyer_street", "Hafen 7");
+    type("buyer_city", "Kiel");
     press("save_customer", {{"save"}, {"message_ok"}}); // who lives elsewhere is a new one
     ASSERT_EQ(customers.list_customers().size(), 2u);
-    EXPECT_EQ(customers.find_customer("K1")->city, "Kiel");
+    EXPECT_EQ(customers.find_customer("K1")->street, "Am Wall 5");
 
     type("customer_number", "K2"); // he receives his first number
     press("save_customer", {{"save"}, {"message_ok"}});
     EXPECT_EQ(customers.list_customers().size(), 2u);
-    EXPECT_EQ(customers.find_customer("K2")->city, "Ulm");
+    EXPECT_EQ(customers.find_customer("K2")->street, "Hafen 7");
 
     press("clear_customer", {});
     type("buyer_name", "Müller GmbH"); // one of two

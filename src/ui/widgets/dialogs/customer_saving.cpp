@@ -141,7 +141,9 @@ std::optional<sales::BuyerForm> form_for(
         return whole;
     const auto& stored = *target.stored;
     const auto& filled = forms.filled_buyer;
-    const auto typed = filled.typed_on(sales::form_from_customer(stored), PartySource::database, forms.buyer);
+    auto typed = filled.typed_on(sales::form_from_customer(stored), PartySource::database, forms.buyer);
+    if (typed.street != stored.street) // "Am Wall 5" may be typed in one field or two
+        typed.house_no = forms.buyer.house_no;
     const bool is_preset = filled.source == PartySource::presets;
     const auto has_name = [&](const sales::BuyerForm& form) {
         return equals_ignoring_case(trimmed(stored.name), trimmed(form.name));
