@@ -2,6 +2,7 @@
 
 #include "foundation/time.h"
 
+#include <cerrno>
 #include <cstdio>
 #include <fmt/format.h>
 #include <fstream>
@@ -15,6 +16,7 @@ namespace {
 struct LogFile {
     std::ofstream stream;
     LogLevel from;
+    LogTime time;
 };
 
 struct Sinks {
@@ -47,21 +49,26 @@ constexpr const char* LEVEL_NAMES[] = {"DEBUG", "INFO", "WARNING", "ERROR"};
 
 void Logger::line(LogLevel level, const std::string& text) const
 {
-    const auto line = fmt::format("{} [{}] {}: {}\n", log_time(), LEVEL_NAMES[int(level)], name_, text);
+    const auto time = log_time();
+    const auto rest = fmt::format(" [{}] {}: {}\n", LEVEL_NAMES[int(level)], name_, text);
     const std::lock_guard lock(sinks().mutex);
     if (sinks().files.empty() && level >= LogLevel::warning)
-        std::fputs(line.c_str(), stderr);
+        std::fputs((time + rest).c_str(), stderr);
     for (auto& file : sinks().files)
         if (level >= file.from)
-            file.stream << line << std::flush;
+            file.stream << (file.time == LogTime::plain ? time : "[" + time + "]") << rest << std::flush;
 }
 
-void add_log_file(const std::filesystem::path& path, LogLevel from)
+std::error_code add_log_file(const std::filesystem::path& path, LogLevel from, LogTime time)
 {
     std::error_code error;
     std::filesystem::create_directories(path.parent_path(), error);
     const std::lock_guard lock(sinks().mutex);
-    sinks().files.push_back({std::ofstream(path, std::ios::app), from});
+    std::ofstream stream(path, std::ios::app);
+    if (!stream)
+        return {errno, std::generic_category()};
+    sinks().files.push_back({std::move(stream), from, time});
+    return {};
 }
 
 void close_log_files()

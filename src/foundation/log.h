@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fmt/format.h>
 #include <string>
+#include <system_error>
 
 namespace orvedo {
 
@@ -40,8 +41,12 @@ private:
     const char* name_;
 };
 
-// Appends every line of at least that level to the file as well. The folder is created.
-void add_log_file(const std::filesystem::path& path, LogLevel from = LogLevel::info);
+enum class LogTime { plain, in_brackets };
+
+// Appends every line of at least that level to the file as well. The folder is created. Answers why the file
+// can't be written.
+std::error_code add_log_file(
+    const std::filesystem::path& path, LogLevel from = LogLevel::info, LogTime time = LogTime::plain);
 void close_log_files();
 
 }

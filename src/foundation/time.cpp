@@ -1,5 +1,6 @@
 #include "foundation/time.h"
 
+#include "foundation/matching.h"
 #include "foundation/numbers.h"
 #include "platform/local_time.h"
 
@@ -172,6 +173,25 @@ std::optional<Date> parse_date(std::string_view text)
     if (const auto german = three_parts(text, '.'))
         return make_date((*german)[2], (*german)[1], (*german)[0]);
     return std::nullopt;
+}
+
+std::optional<Date> parse_iso8601(std::string_view text)
+{
+    static const std::regex FORM(R"((\d{4})(-?)(?:(\d\d)\2(\d\d)|W(\d\d)(?:\2([1-7]))?))");
+    const std::string whole(text);
+    std::smatch parts;
+    if (!matches(whole, parts, FORM))
+        return std::nullopt;
+    if (parts[3].matched)
+        return make_date(parts.str(1), parts.str(3), parts.str(4));
+    const year of_year(std::stoi(parts.str(1)));
+    const sys_days in_first_week = of_year / January / 4;
+    const auto monday
+        = in_first_week - (weekday(in_first_week) - Monday) + weeks(std::stoi(parts.str(5)) - 1);
+    // A week belongs to the year of its Thursday.
+    if (Date(monday + days(3)).year() != of_year)
+        return std::nullopt;
+    return Date(monday + days(parts[6].matched ? std::stoi(parts.str(6)) - 1 : 0));
 }
 
 Date add_days(Date date, int count)

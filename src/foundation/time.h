@@ -29,6 +29,9 @@ std::string to_iso(Date date);
 std::string to_german(Date date);
 // An existing day written as 2026-01-31 or 31.01.2026; nothing for any other text.
 std::optional<Date> parse_date(std::string_view text);
+// One written as ISO 8601 allows: 2026-01-31, 20260131, or by its week as 2026-W05-6 or 2026W056. A week
+// alone means its Monday.
+std::optional<Date> parse_iso8601(std::string_view text);
 Date add_days(Date date, int days);
 
 }

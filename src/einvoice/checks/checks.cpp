@@ -146,11 +146,19 @@ private:
             error(rule, term, message, position);
     }
 
+    // Fields take each form of ISO 8601 and rewrite it: XML knows one.
+    void check_date(const std::string& date, const char* rule, const char* term, Position position = {})
+    {
+        const auto problem = validate_date(date);
+        error_if(problem.empty() && !parse_date(date) ? "Ungültiges Datumsformat: " + date : problem, rule,
+            term, position);
+    }
+
     void check_header()
     {
         require(invoice_.number, "BR-02", "BT-1", "Die Rechnungsnummer fehlt");
         if (require(invoice_.issue_date, "BR-03", "BT-2", "Das Rechnungsdatum fehlt"))
-            error_if(validate_date(invoice_.issue_date), "BR-03", "BT-2");
+            check_date(invoice_.issue_date, "BR-03", "BT-2");
         if (require(invoice_.type_code, "BR-04", "BT-3", "Die Rechnungsart fehlt")
             && invoice_.type_code != ACCOUNTING_INFORMATION)
             error_if(validate_invoice_type_code(invoice_.type_code), "BR-DE-17", "BT-3");
@@ -202,7 +210,7 @@ private:
         if (due.empty() && trimmed(invoice_.payment_terms).empty() && value(invoice_.totals.due) > Decimal())
             error("BR-CO-25", "BT-9", "Es fehlt, bis wann zu zahlen ist");
         if (!due.empty())
-            error_if(validate_date(due), "BR-CO-25", "BT-9");
+            check_date(due, "BR-CO-25", "BT-9");
         if (const auto days = days_between(issue, due)) {
             if (*days < 0)
                 warn("CROSS-02", "BT-9", validate_due_date_after_issue(issue, due));
@@ -224,7 +232,7 @@ private:
     {
         for (const auto& [date, term] : {std::pair(start, start_term), std::pair(end, end_term)})
             if (!date.empty())
-                error_if(validate_date(date), rule, term, position);
+                check_date(date, rule, term, position);
         if (const auto days = days_between(start, end); days && *days < 0)
             error(rule, start_term,
                 fmt::format("{} endet am {}, vor ihrem Beginn am {}",
@@ -348,7 +356,7 @@ private:
     {
         const auto& delivery = invoice_.delivery;
         if (!delivery.date.empty())
-            error_if(validate_date(delivery.date), "BR-29", "BT-72");
+            check_date(delivery.date, "BR-29", "BT-72");
         const bool has_address
             = !(delivery.line1 + delivery.city + delivery.postcode + delivery.country_code).empty();
         if (!has_address)

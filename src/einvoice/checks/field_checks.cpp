@@ -1,9 +1,10 @@
 #include "einvoice/checks/field_checks.h"
 
+#include "einvoice/model/accepted_codes.h"
 #include "einvoice/model/code_lists.h"
-#include "foundation/decimal.h"
 #include "foundation/letters.h"
 #include "foundation/matching.h"
+#include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 
@@ -17,16 +18,20 @@ namespace {
 constexpr int FIRST_YEAR = 1900;
 constexpr int LAST_YEAR = 2099;
 
-std::optional<Date> parse_iso(std::string_view value)
-{
-    const bool has_form = value.size() == 10 && value[4] == '-' && value[7] == '-';
-    return has_form ? parse_date(value) : std::nullopt;
-}
-
 struct Bound {
-    Decimal value;
+    double value;
     const char* text;
 };
+
+// As written, zeros too: 2 for "12.50". An exponent moves the point: 1 for "1.25E+1".
+long long decimals_of(const std::string& number)
+{
+    const auto parts = split(to_lower(number), "e");
+    const auto point = parts[0].find('.');
+    const auto written = point == std::string::npos ? 0 : parts[0].size() - point - 1;
+    const auto moved = parts.size() > 1 ? parse_integer(parts[1]).value_or(0) : 0;
+    return std::max(0LL, static_cast<long long>(written) - moved);
+}
 
 std::string validate_decimal(
     std::string_view value, const Bound& least, const std::optional<Bound>& most, int max_decimals)
@@ -34,12 +39,10 @@ std::string validate_decimal(
     const auto text = trimmed(value);
     if (text.empty())
         return "Wert darf nicht leer sein";
-    const auto number = Decimal::parse(text);
+    const auto number = parse_number(text);
     if (!number)
         return fmt::format("Ungültige Zahl: {}", value);
-    const auto point = text.find('.');
-    const auto decimals = point == std::string::npos ? 0 : static_cast<int>(text.size() - point - 1);
-    if (decimals > max_decimals)
+    if (const auto decimals = decimals_of(text); decimals > max_decimals)
         return fmt::format("Zu viele Nachkommastellen: {} (max: {})", decimals, max_decimals);
     if (*number < least.value)
         return fmt::format("Wert zu klein: {} (min: {})", text, least.text);
@@ -79,7 +82,7 @@ std::string validate_date(std::string_view value)
 {
     if (trimmed(value).empty())
         return "Datum darf nicht leer sein";
-    const auto date = parse_iso(value);
+    const auto date = parse_iso8601(value);
     if (!date)
         return fmt::format("Ungültiges Datumsformat: {} (erwartet: YYYY-MM-DD)", value);
     if (static_cast<int>(date->year()) > LAST_YEAR)
@@ -142,7 +145,7 @@ std::string validate_not_empty(std::string_view value, std::string_view field_na
 
 std::string validate_quantity(std::string_view value)
 {
-    static const Bound LEAST{*Decimal::parse("0.000001"), "0.000001"};
+    constexpr Bound LEAST{0.000001, "1e-06"};
     return validate_decimal(value, LEAST, std::nullopt, 6);
 }
 
@@ -181,7 +184,7 @@ std::string validate_unit_code(std::string_view value)
     static const std::regex FORM("[A-Z0-9]{2,3}");
     if (!matches(std::string(value), FORM))
         return fmt::format("Ungültiger Einheitencode: {} (erwartet: 2-3 Zeichen, z.B. C62)", value);
-    return is_listed(CodeList::units, value) ? "" : fmt::format("Ungültiger Einheitencode: {}", value);
+    return is_accepted_unit(value) ? "" : fmt::format("Ungültiger Einheitencode: {}", value);
 }
 
 std::string validate_country_code(std::string_view value)
@@ -209,8 +212,8 @@ std::string validate_date_range(std::string_view start_date, std::string_view en
 {
     if (start_date.empty() || end_date.empty())
         return {};
-    const auto start = parse_iso(start_date);
-    const auto end = parse_iso(end_date);
+    const auto start = parse_iso8601(start_date);
+    const auto end = parse_iso8601(end_date);
     if (!start || !end)
         return "Ungültige Datumsangaben";
     return *start > *end ? fmt::format("Startdatum ({}) muss vor Enddatum ({}) liegen", start_date, end_date)
@@ -221,8 +224,8 @@ std::string validate_due_date_after_issue(std::string_view issue_date, std::stri
 {
     if (issue_date.empty() || due_date.empty())
         return {};
-    const auto issue = parse_iso(issue_date);
-    const auto due = parse_iso(due_date);
+    const auto issue = parse_iso8601(issue_date);
+    const auto due = parse_iso8601(due_date);
     if (!issue || !due)
         return "Ungültige Datumsangaben";
     return *due < *issue

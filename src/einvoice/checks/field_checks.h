@@ -8,7 +8,7 @@
 // empty when the value is fine.
 namespace orvedo::einvoice {
 
-std::string validate_date(std::string_view value); // 2026-01-31
+std::string validate_date(std::string_view value); // 2026-01-31, or as ISO 8601 allows
 std::string validate_email(std::string_view value);
 std::string validate_iban(std::string_view value);
 std::string validate_vat_id(std::string_view value, std::string_view country_code = "DE");

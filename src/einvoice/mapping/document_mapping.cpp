@@ -219,7 +219,7 @@ std::string payment_terms(const Json& document, const std::string& due_date)
         return with_discount_lines(text_or(on_day("LABEL_DEBIT_DATE"), sentence("PAYMENT_DEBIT")) + "\n"
             + trimmed(pdf::with_net_terms(typed_terms(document), "")));
     if (const auto terms = agreed_terms(document); !terms.empty())
-        return with_discount_lines(terms);
+        return with_discount_lines(pdf::with_net_terms(terms, letter.t("TERMS_NET")));
     if (auto due = on_day("LABEL_DUE"); !due.empty())
         return due;
     if (const auto days = trimmed_at(document, "terms.payment.days"); !days.empty())
@@ -320,14 +320,14 @@ void map_payment(Payment& payment, const Json& document)
     payment.means_code = sales::document_payment_means(document);
     payment.means_text = text({"payment.means_text"});
     if (sales::is_plain_transfer(payment.means_text)
-        && sales::payment_way(payment.means_code) != sales::PaymentWay::transfer)
+        && (sales::payment_way(payment.means_code) != sales::PaymentWay::transfer
+            || letter_language(document).code() != "de"))
         payment.means_text.clear();
     payment.remittance = text({"payment.remittance_info", "payment.reference", "payment.creditor_reference"});
     switch (sales::payment_way(payment.means_code)) {
     case sales::PaymentWay::transfer:
         payment.account = account({"payment.bank.iban", "seller.iban"});
-        payment.account_name = text({"payment.bank.account_holder", "payment.bank.accountholder",
-            "seller.bank_account_holder", "seller.name"});
+        payment.account_name = sales::payee_name(document);
         payment.bic = compact(sales::payee_bic(document));
         break;
     case sales::PaymentWay::direct_debit:

@@ -210,15 +210,22 @@ public:
         target_ = target;
         log_.info("START frozen={} embedded=True central_paths=True settings_store=True",
             is_packaged() ? "True" : "False");
-        if (!target.empty())
-            log_.info("OUTPUT_SELECTED file={}", from_path(target.filename()));
-        log_.info("OUTPUT_SELECTED_SYNTAX syntax={}", syntax());
+        log_.info("XR_XML_GENERATE_START syntax={}", syntax());
         auto result = guarded([&] {
+            const auto invoice = read_invoice();
+            if (!target.empty())
+                log_.info("OUTPUT_SELECTED file={}", from_path(target.filename()));
+            log_.info("OUTPUT_SELECTED_SYNTAX syntax={}", syntax());
             require_rules();
             if (!bundle_.empty())
                 log_.info("BUNDLE_RESOLVED active={} bundle_root={} central_paths=True",
                     from_path(bundle_.filename()), from_path(bundle_));
-            const auto xml = compose(); // what is missing is said before the slow steps
+            temp_xml_ = temporary_file(WORK_FOLDER, "XR_TEMP_", ".xml");
+            temp_report_ = fs::path(temp_xml_).replace_extension() += "_validation_report.xml";
+            log_.info("EXPORT_GATE_START target={} temp_xml={} temp_report={}", from_path(target_),
+                from_path(temp_xml_), from_path(temp_report_));
+            log_.info("EXPORT_GATE_START_SYNTAX syntax={}", syntax());
+            const auto xml = compose(invoice); // what is missing is said before the slow steps
             const bool is_pdf = format_.kind == OutputKind::zugferd_pdf;
             const auto letter = is_pdf ? make_letter() : fs::path();
             judge(xml);
@@ -227,8 +234,6 @@ public:
             if (!target.empty())
                 send_to(target);
         });
-        if (result.file.empty())
-            log_.error("XR_XML_GENERATE_FAIL syntax={} err={}", syntax(), result.error_code);
         record(result);
         return result;
     }
@@ -266,8 +271,13 @@ private:
         result_.failure = stop.failure;
         result_.error_code = text_or(stop.code, std::string(describe(stop.failure).code));
         result_.message = message_of(stop);
-        log_.error("EXPORT_GATE_FAIL profile={} code={} status={} err={}", profile_.name, result_.error_code,
-            result_.status, stop.detail);
+        if (!result_.status.empty()) // the log says what came of the verdict
+            return;
+        const auto reason = trimmed(result_.error_code + " " + stop.detail);
+        for (const auto* step : {"EXPORT_GATE_FAIL", "EXPORT_GATE_ABORT"}) {
+            log_.error("{} err={}", step, reason);
+            log_.error("XR_XML_GENERATE_FAIL syntax={} err={}", syntax(), reason);
+        }
     }
 
     std::string syntax() const { return to_text(effective_syntax(job_.snapshot, format_)); }
@@ -303,15 +313,28 @@ private:
             throw Stopped{Failure::saxon_missing};
     }
 
-    std::string compose()
+    EInvoice read_invoice()
     {
-        log_.info("XR_XML_GENERATE_START syntax={} profile={}", syntax(), profile_.name);
-        const auto invoice = invoice_of(job_.snapshot, format_);
+        try {
+            auto invoice = invoice_of(job_.snapshot, format_);
+            log_.info("UI_TO_CDM_OK");
+            return invoice;
+        } catch (const std::exception& error) {
+            log_.error("EXCEPTION err={}", error.what());
+            log_.error("TRACE \n{}", sanitize_exception(error).text);
+            log_.error("UI_TO_CDM_FAIL err={}", error.what());
+            throw;
+        }
+    }
+
+    std::string compose(const EInvoice& invoice)
+    {
         result_.findings = check(invoice, job_.snapshot, profile_, format_);
         refuse_incomplete();
         if (!profile_.is_xrechnung())
             return write_profile_xml(invoice, profile_);
         log_.info("GENERATOR_READY bundle={}", from_path(bundle_));
+        log_.info("XR_XML_GENERATE_START syntax={}", syntax());
         auto generated = XRechnungGenerator(bundle_).generate(
             invoice, effective_syntax(job_.snapshot, format_), format_.recipient);
         result_.findings = std::move(generated.findings);
@@ -353,10 +376,8 @@ private:
     void judge(const std::string& xml)
     {
         stop_if_cancelled();
-        result_.file = temporary_file(WORK_FOLDER, "XR_TEMP_", ".xml");
-        log_.info("EXPORT_GATE_START target={} temp_xml={}", from_path(target_), from_path(result_.file));
-        log_.info("EXPORT_GATE_START_SYNTAX syntax={}", syntax());
-        platform::write_file_atomic(result_.file, xml, platform::Access::owner_only);
+        platform::write_file_atomic(temp_xml_, xml, platform::Access::owner_only);
+        result_.file = temp_xml_;
         log_.info("GEN_DONE bytes={} temp_xml={}", xml.size(), from_path(result_.file));
         log_.info("XR_XML_GENERATE_OK syntax={} bytes={}", syntax(), xml.size());
         if (!profile_.is_xrechnung())
@@ -388,12 +409,15 @@ private:
     {
         log_.info("KOSIT_START temp_xml={}", from_path(result_.file));
         auto verdict = validate_xrechnung(result_.file, {.cancelled = job_.cancelled});
-        log_.info("KOSIT_DONE status={} report={} errors={} warnings={}", to_text(verdict.status),
-            from_path(verdict.report_xml), count(verdict.findings, Severity::error),
-            count(verdict.findings, Severity::warning));
         result_.guideline_id = verdict.specification;
         result_.status = to_upper(to_text(verdict.status));
-        result_.report_xml = verdict.report_xml;
+        // The validator removes its own after a few more runs.
+        std::error_code ignored;
+        const bool is_kept = fs::copy_file(verdict.report_xml, temp_report_, ignored);
+        result_.report_xml = is_kept ? temp_report_ : verdict.report_xml;
+        log_.info("KOSIT_DONE status={} report={} errors={} warnings={}", result_.status,
+            from_path(result_.report_xml), count(verdict.findings, Severity::error),
+            count(verdict.findings, Severity::warning));
         result_.report_html = verdict.report_html;
         if (verdict.has_run()) {
             result_.xsd_ok = result_.schematron_ok = verdict.is_acceptable();
@@ -502,6 +526,8 @@ private:
     ZugferdProfile profile_;
     fs::path bundle_;
     fs::path target_; // empty when nothing is to be sent
+    fs::path temp_xml_;
+    fs::path temp_report_; // the official one on it
     fs::path xml_; // inside the PDF
     ExportLog log_;
     OutputResult result_;

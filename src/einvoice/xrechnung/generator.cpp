@@ -9,11 +9,13 @@
 #include "einvoice/model/terms.h"
 #include "einvoice/xrechnung/cii_writer.h"
 #include "einvoice/xrechnung/ubl_writer.h"
+#include "foundation/event_log.h"
 #include "foundation/files/xml_schema.h"
 #include "foundation/json.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/time.h"
 
 #include <fmt/format.h>
@@ -43,13 +45,30 @@ std::shared_ptr<const SchemaOrder> load_order(const std::filesystem::path& bundl
     return order;
 }
 
+// A check that breaks down is rare and hard to repeat: from the first time on support can read everything.
+std::filesystem::path attach_log()
+{
+    const auto path = get_logs_root() / "xrechnung_generator.log";
+    static const auto error = add_log_file(path, LogLevel::debug, LogTime::in_brackets);
+    if (error)
+        LOG.warning("⚠️ Konnte Generator-Logfile nicht initialisieren: {}", describe_system_error(error));
+    return path;
+}
+
 void check_schema(GeneratedXml& result, const SchemaOrder& order)
 {
-    for (const auto& error : XmlSchema::load(order.schema())->check(parse_xml(result.xml))) {
-        Finding finding{
-            .rule = "XSD-ERROR", .message = error.message, .line = error.line, .column = error.column};
-        explain(finding);
-        result.findings.push_back(std::move(finding));
+    try {
+        for (const auto& error : XmlSchema::load(order.schema())->check(parse_xml(result.xml))) {
+            Finding finding{
+                .rule = "XSD-ERROR", .message = error.message, .line = error.line, .column = error.column};
+            explain(finding);
+            result.findings.push_back(std::move(finding));
+        }
+    } catch (const std::exception& error) {
+        const auto log = attach_log();
+        LOG.error("❌ XSD Validation Error | Log: {}\n{}", from_path(log), sanitize_exception(error).text);
+        result.findings.push_back(
+            refusal("XSD-ERROR", fmt::format("XSD Validation Error: {}", error.what())));
     }
 }
 
@@ -118,8 +137,12 @@ GeneratedXml XRechnungGenerator::generate(const EInvoice& invoice, Syntax syntax
     if (has_errors(result.findings))
         return result;
     try {
+        LOG.info("📦 Generator using Bundle: {}", from_path(bundle_root_));
+        LOG.info("🌳 XSD-Tree-Builder: Prüfe {}",
+            from_path(get_artefacts_dir(bundle_root_) / schema_tree_name(syntax)));
         const auto order = load_order(bundle_root_, syntax);
         result.xml = syntax == Syntax::UBL ? write_ubl(invoice, *order) : write_cii(invoice, *order);
+        LOG.info("✅ XSD-TREE-BUILDER: XML in XSD-Reihenfolge generiert");
         check_schema(result, *order);
         record_for_support(invoice, syntax, bundle_root_);
     } catch (const AutogenContractError& error) {

@@ -12,6 +12,7 @@
 #include "foundation/text.h"
 #include "parties/customers.h"
 #include "parties/vendors.h"
+#include "sales/store/document_reader.h"
 
 #include <algorithm>
 #include <cmath>
@@ -96,6 +97,32 @@ public:
         }
         std::ranges::stable_sort(proposals, std::greater{}, &MatchingProposal::confidence);
         return proposals;
+    }
+
+    // The newest come first. Those of the sum of this document go when as many others that ask its customer
+    // for that sum were archived since the first of them.
+    void leave_out_archived(const std::string& id, const sales::SalesRepository& repository,
+        std::vector<TransactionRow>& transactions) const
+    {
+        const auto own = std::ranges::find(candidates_, id, &Candidate::id);
+        if (own == candidates_.end())
+            return;
+        const auto may_pay = [](const TransactionRow& transaction, const Candidate& candidate) {
+            const auto payment = side_of(transaction);
+            return candidate.asks_for(payment) && has_sent(candidate, payment);
+        };
+        const auto may_pay_own = [&](const TransactionRow& each) { return may_pay(each, *own); };
+        std::vector<TransactionRow> equal;
+        std::ranges::copy_if(transactions, std::back_inserter(equal), may_pay_own);
+        const auto day = equal.empty() ? std::nullopt : parse_date(equal.back().booking_date);
+        if (!day)
+            return;
+        const auto archived = sales::read_invoices_archived_after(repository, to_iso(add_days(*day, -1)));
+        const auto asked = std::ranges::count_if(candidates_, [&](const Candidate& candidate) {
+            return archived.contains(candidate.id) && may_pay(equal.back(), candidate);
+        });
+        if (std::ssize(equal) <= asked)
+            std::erase_if(transactions, may_pay_own);
     }
 
     // The first that its customer may have sent for this document: just what it asks for, or any sum since
@@ -291,6 +318,13 @@ std::vector<MatchingProposal> BankMatchingService::get_proposals_for_transaction
 {
     auto proposals = get_proposals({&transaction, 1});
     return proposals.empty() ? std::vector<MatchingProposal>() : std::move(proposals.begin()->second);
+}
+
+void BankMatchingService::leave_out_archived(
+    const std::string& invoice_id, std::vector<TransactionRow>& transactions) const
+{
+    open_invoices(store_, repository_, {.closed = true})
+        .leave_out_archived(invoice_id, repository_, transactions);
 }
 
 std::optional<TransactionRow> BankMatchingService::find_sent_for(

@@ -52,6 +52,9 @@ public:
     // Reads the open documents once, however many transactions there are.
     Proposals get_proposals(std::span<const TransactionRow> transactions) const;
     std::vector<MatchingProposal> get_proposals_for_transaction(const TransactionRow& transaction) const;
+    // Whoever archives what was paid need not link the payment: those of the sum of this invoice go, unless
+    // he has paid it more often than archived invoices ask for it. Hand in the newest first.
+    void leave_out_archived(const std::string& invoice_id, std::vector<TransactionRow>& transactions) const;
     // The first that names no document, but may be for this invoice by its sender and its sum. Hand in only
     // payments without a proposal.
     std::optional<TransactionRow> find_sent_for(

@@ -116,6 +116,7 @@ std::optional<TransactionRow> find_waiting_payment(
         if (!numbers.find(transaction.purpose).empty())
             return std::move(transaction);
     const BankMatchingService matching(store, repository);
+    matching.leave_out_archived(invoice.id, transactions);
     const auto proposals = matching.get_proposals(transactions);
     const auto probably_pays_it = [&](const TransactionRow& transaction) {
         const auto own = proposals.find(transaction.id);

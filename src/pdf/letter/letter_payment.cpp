@@ -157,8 +157,8 @@ Json payment_schedule(const LetterSource& source)
 
 void add_letter_payment(Json& letter, const LetterSource& source)
 {
-    if (source.cancels() && !sales::nothing_to_pay(source.document).empty()) // the closing says so
-        return;
+    if (source.cancels() && sales::nothing_to_pay(source.document) == "PAYMENT_NOTHING_DUE")
+        return; // the closing says so
     if (source.kind == LetterKind::invoice || source.kind == LetterKind::dunning)
         letter["payment"] = payment_block(source);
     else if (source.kind == LetterKind::offer)

@@ -27,15 +27,15 @@ std::string name_of(const AttachmentFile& file)
 
 // The attached files that exist and are not the document itself.
 std::vector<AttachmentFile> existing_files(
-    const Json& attachments, const fs::path& target, MissingAttachments& missing)
+    const Json& attachments, const fs::path& target, MissingAttachments& missing, const char* step)
 {
     std::vector<AttachmentFile> files;
     std::error_code error;
     for (auto& file : attachment_files(attachments)) {
         if (platform::canonical_path(file.path) == platform::canonical_path(target))
-            LOG.warning("attachment skipped, it is the document itself: {}", from_path(file.path));
+            LOG.warning("{} skip output path: {}", step, from_path(file.path));
         else if (file.path.empty() || !fs::is_regular_file(file.path, error)) {
-            LOG.warning("attachment not found: {}", from_path(file.path));
+            LOG.warning("{} not found: {}", step, from_path(file.path));
             missing.push_back(name_of(file));
         } else {
             files.push_back(std::move(file));
@@ -88,16 +88,17 @@ fs::path free_name(const fs::path& folder, const fs::path& name)
     return candidate;
 }
 
-std::string copy_file(const AttachmentFile& file, const fs::path& folder)
+std::string copy_file(const AttachmentFile& file, const fs::path& folder, const char* step)
 {
     const auto target = free_name(folder, file.path.filename());
+    auto line = fmt::format("{} -> {}", from_path(file.path), from_path(target));
     try {
         platform::copy_file_with_time(file.path, target);
     } catch (const std::exception& error) {
-        LOG.warning("attachment not copied: {} ({})", from_path(file.path), error.what());
+        LOG.warning("{} copy failed: {} ({})", step, line, error.what());
         return {};
     }
-    return fmt::format("{} -> {}", from_path(file.path), from_path(target));
+    return line;
 }
 
 }
@@ -109,7 +110,7 @@ MissingAttachments merge_pdf_attachments(const Json& attachments, const fs::path
     if (attachment_mode(attachments) != "MERGE")
         return missing;
     std::vector<AttachmentFile> files;
-    for (auto& file : existing_files(attachments, target, missing)) {
+    for (auto& file : existing_files(attachments, target, missing, "[PDF-MERGE]")) {
         if (is_pdf(file))
             files.push_back(std::move(file));
         else
@@ -134,21 +135,23 @@ MissingAttachments export_separate_attachments(const Json& attachments, const fs
     MissingAttachments missing;
     if (attachment_mode(attachments) != "SEPARATE")
         return missing;
+    const auto* step = target.extension() == ".xml" ? "[XML-ATTACH]" : "[PDF-SEPARATE]";
     try {
         const auto folder = platform::absolute_path(target).parent_path()
             / to_path(from_path(target.stem()) + "_attachments");
         fs::create_directories(folder);
         std::vector<std::string> copies;
-        for (const auto& file : existing_files(attachments, target, missing)) {
-            if (auto line = copy_file(file, folder); !line.empty())
+        for (const auto& file : existing_files(attachments, target, missing, step)) {
+            if (auto line = copy_file(file, folder, step); !line.empty())
                 copies.push_back(std::move(line));
             else
                 missing.push_back(name_of(file));
         }
         if (!copies.empty())
             platform::write_file_atomic(folder / "attachments_manifest.txt", join(copies, "\n"));
+        LOG.info("{} copied={} dir={}", step, copies.size(), from_path(folder));
     } catch (const std::exception& error) {
-        LOG.error("attachments not exported: {}", error.what());
+        LOG.error("{} error: {}", step, error.what());
         for (const auto& file : attachment_files(attachments))
             missing.push_back(name_of(file));
     }

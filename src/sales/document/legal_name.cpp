@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/letters.h"
+#include "foundation/matching.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -12,16 +13,21 @@ namespace {
 
 // As names end in them, without dots. Who has one of them has said what he is. Other forms, such as
 // "Freiberufler", belong behind no name.
-constexpr std::string_view FORMS_IN_NAMES[]
-    = {"gmbh", "ggmbh", "mbh", "ag", "kg", "kgaa", "ohg", "ug", "se", "ek", "ekfm", "ekfr", "gbr", "egbr",
-        "partg", "partgmbb", "eg", "ev", "ltd", "haftung", "aktiengesellschaft", "kommanditgesellschaft",
-        "handelsgesellschaft", "partnerschaft", "kaufmann", "kauffrau"};
+constexpr std::string_view FORMS_IN_NAMES[] = {"gmbh", "ggmbh", "mbh", "ag", "kg", "kgaa", "ohg", "ug", "se",
+    "ek", "ekfm", "ekfr", "gbr", "egbr", "partg", "partgmbb", "mbb", "eg", "ev", "ltd", "limited", "haftung",
+    "haftungsbeschränkt", "aktiengesellschaft", "kommanditgesellschaft", "handelsgesellschaft",
+    "partnerschaft", "partnerschaftsgesellschaft", "eingetragener", "eingetragene"};
 
-bool names_legal_form(const std::string& name)
+bool names_legal_form(const std::string& written)
 {
+    const auto name = collapse_blanks(written); // the no-break ones, too
+    // "e. V." and "G. m. b. H.", but not the initials of "E. V. Berger".
+    static const std::regex SPACED(R"((.* )?(e\. [VGKvgk]|m\. b\. H|E\. [VGK]\.?$).*)");
+    if (matches(name, SPACED))
+        return true;
     std::string word;
     const auto is_form = [&] { return std::ranges::count(FORMS_IN_NAMES, word) > 0; };
-    for (const char letter : replace_all(to_lower(name), "e. k", "ek")) {
+    for (const char letter : to_lower(name)) {
         if (is_word_byte(letter))
             word += letter;
         else if (letter != '.') {
@@ -46,10 +52,21 @@ std::string legal_name(const Json& company)
         : name + " " + form;
 }
 
+std::string payee_name(const Json& document)
+{
+    const auto& seller = object_at(document, "seller");
+    const auto holder = trimmed(first_text(document,
+        {"payment.bank.account_holder", "payment.bank.accountholder", "seller.bank_account_holder"}));
+    return holder.empty() || holder == trimmed_at(seller, "name") ? legal_name(seller) : holder;
+}
+
 void write_legal_name(Json& document)
 {
+    const auto payee = payee_name(document);
     if (const auto name = legal_name(object_at(document, "seller")); !name.empty())
         set_path(document, "seller.name", name);
+    if (!payee.empty())
+        set_path(document, "payment.bank.account_holder", payee);
 }
 
 }

@@ -9,7 +9,10 @@ namespace orvedo::sales {
 // The name under which a company writes letters and invoices: one that stands in a register names its legal
 // form, also when the user has entered that in a field of its own.
 std::string legal_name(const Json& company);
-// The same for the seller of a document that is about to leave the house.
+// Whom the customer of a document pays. Banks compare it with the account, which a company opens under its
+// legal name.
+std::string payee_name(const Json& document);
+// Both for a document that is about to leave the house.
 void write_legal_name(Json& document);
 
 }

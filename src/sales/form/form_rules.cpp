@@ -128,7 +128,8 @@ std::optional<Date> typed_date(const std::string& text)
     const auto year = typed.rfind('.') + 1; // 0 when there is no point
     if (year > 0 && typed.size() - year == 2)
         typed.insert(year, "20");
-    return parse_date(typed);
+    const auto date = parse_date(typed);
+    return date ? date : parse_iso8601(typed);
 }
 
 std::string normalize_date_input(const std::string& text)

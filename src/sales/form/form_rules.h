@@ -35,7 +35,7 @@ Guidance special_invoice_guidance(const EditorForm& form);
 // rest. Empty when the terms name none or say it so.
 std::string cash_discount_hint(const std::string& payment_terms);
 
-// The day that was typed, as 2026-01-31, 31.1.2026 or 31.1.26.
+// The day that was typed, as 2026-01-31, 31.1.2026 or 31.1.26, or in another form of ISO 8601.
 std::optional<Date> typed_date(const std::string& text);
 // A date as typed, rewritten as 2026-01-31; unchanged when it is no existing day.
 std::string normalize_date_input(const std::string& text);

@@ -6,6 +6,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/store/sales_repository.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -86,6 +87,56 @@ void refuse_second_draft(SQLite::Database& db, long long series_id, const std::s
         {series_id, period_key});
     if (!drafted.is_null())
         throw DuplicateSeriesPeriod(fmt::format("series_duplicate_period:{}:{}", series_id, period_key));
+}
+
+std::string period_of(const Json& series, std::string_view due_date)
+{
+    return series_period_key(due_date, text_at(series, "interval_unit", "month"));
+}
+
+std::string due_after(const Json& series, std::string_view due_date)
+{
+    return advance_series_due_date(
+        due_date, text_at(series, "interval_unit", "month"), as_int(get(series, "interval_value"), 1));
+}
+
+bool is_done(SQLite::Database& db, const Json& series, std::string_view due_date)
+{
+    return !query_value(db,
+        "SELECT 1 FROM series_runs WHERE series_id = ? AND status IN ('created', 'skipped')"
+        " AND period_key = ?",
+        {get(series, "id"), period_of(series, due_date)})
+                .is_null();
+}
+
+// With the due date for which it has drafted the document, counted from the start as it was then.
+Json find_series_of_draft(SQLite::Database& db, const std::string& doc_type, const std::string& doc_id)
+{
+    auto series = query_row(db,
+        "SELECT t.*, r.id AS run_id, r.period_key FROM series_runs r JOIN series_templates t"
+        " ON t.id = r.series_id WHERE r.status = 'created' AND r.created_doc_type = ?"
+        " AND r.created_doc_id = ? AND t.start_date = date(t.start_date)",
+        {doc_type, doc_id});
+    if (series.is_null())
+        return series;
+    const auto drafted = text_at(series, "period_key");
+    auto due_date = text_at(series, "start_date");
+    while (period_of(series, due_date) < drafted)
+        due_date = due_after(series, due_date);
+    series["next_due_date"] = due_date;
+    return period_of(series, due_date) == drafted ? series : Json();
+}
+
+// Whoever changes the number of a draft has it twice, until he deletes the former one.
+std::string find_other_number(SQLite::Database& db, const std::string& doc_type, const std::string& doc_id)
+{
+    return as_text(query_value(db,
+        "SELECT other.doc_id FROM snapshots own JOIN snapshots other ON other.doc_type = own.doc_type"
+        " AND other.doc_id <> own.doc_id AND CASE WHEN other.created_at >= own.created_at"
+        " AND json_valid(other.payload_json) THEN other.payload_json ->> '$.doc.thread_id' END"
+        " = nullif(own.payload_json ->> '$.doc.thread_id', '')"
+        " WHERE own.doc_type = ? AND own.doc_id = ? AND json_valid(own.payload_json)",
+        {doc_type, doc_id}));
 }
 
 }
@@ -196,13 +247,44 @@ long long enter_series_run(SQLite::Database& db, long long series_id, const Seri
             {"created_doc_type", text_or_null(run.created_doc_type)},
             {"created_doc_id", text_or_null(run.created_doc_id)},
             {"snapshot_id", text_or_null(run.snapshot_id)}, {"message", text_or_null(run.message)}});
-    if (!series.is_null() && (status == "created" || status == "skipped"))
+    if (!series.is_null() && (status == "created" || status == "skipped")) {
+        auto next = due_after(series, due_date);
+        while (is_done(db, series, next)) // since this one was deleted and is drafted anew
+            next = due_after(series, next);
         update_row(db, "series_templates",
-            {{"runs_done", as_int(series["runs_done"]) + 1},
-                {"next_due_date",
-                    advance_series_due_date(due_date, unit, as_int(series["interval_value"], 1))}},
-            "id", series_id);
+            {{"runs_done", as_int(series["runs_done"]) + 1}, {"next_due_date", next}}, "id", series_id);
+    }
     return id;
+}
+
+std::optional<Date> due_again_without(
+    const SalesRepository& repository, const std::string& doc_type, const std::string& doc_id)
+{
+    if (!repository.use_db())
+        return std::nullopt;
+    auto db = open_connection(repository.db_path(), Access::read);
+    const auto series = find_series_of_draft(db, doc_type, doc_id);
+    return flag_at(series, "active") && find_other_number(db, doc_type, doc_id).empty()
+        ? parse_date(text_at(series, "next_due_date"))
+        : std::nullopt;
+}
+
+bool delete_draft(SalesRepository& repository, const std::string& doc_type, const std::string& doc_id)
+{
+    return repository.delete_document(doc_type, doc_id, [&](SQLite::Database& db) {
+        const auto series = find_series_of_draft(db, doc_type, doc_id);
+        if (series.is_null())
+            return;
+        if (const auto other = find_other_number(db, doc_type, doc_id); !other.empty()) {
+            execute(db, "UPDATE series_runs SET created_doc_id = ? WHERE id = ?", {other, series["run_id"]});
+            return;
+        }
+        execute(db, "DELETE FROM series_runs WHERE id = ?", {series["run_id"]});
+        execute(db,
+            "UPDATE series_templates SET next_due_date = min(next_due_date, ?), runs_done = runs_done - 1"
+            " WHERE id = ?",
+            {series["next_due_date"], series["id"]});
+    });
 }
 
 long long Series::register_series_run(long long series_id, const SeriesRun& run)

@@ -1,10 +1,13 @@
 #pragma once
 
 #include "database/store.h"
+#include "foundation/time.h"
 
 #include <string_view>
 
 namespace orvedo::sales {
+
+class SalesRepository;
 
 // The series has already drafted its document of that period.
 struct DuplicateSeriesPeriod : database::StoreError {
@@ -50,6 +53,12 @@ private:
 // The same within the caller's transaction, so that a run and its document are stored together. Throws
 // DuplicateSeriesPeriod.
 long long enter_series_run(SQLite::Database& db, long long series_id, const SeriesRun& run);
+
+// Deletes a document. When a series has drafted it, that period is due again: else nobody would bill it.
+bool delete_draft(SalesRepository& repository, const std::string& doc_type, const std::string& doc_id);
+// That day, for whoever is asked before. Nothing while the series pauses.
+std::optional<Date> due_again_without(
+    const SalesRepository& repository, const std::string& doc_type, const std::string& doc_id);
 
 // The due date (2024-01-31) one interval on. Units are "week", "quarter" and "year", all others are months; a
 // day that the target month lacks becomes its last. Throws StoreError when the text is no such date.

@@ -5,15 +5,18 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
-#include "sales/form/present_parties.h"
+#include "sales/form/outdated_parties.h"
 #include "sales/form/snapshot_builder.h"
 #include "sales/related/series.h"
 #include "sales/rules/draft.h"
 #include "sales/store/sales_repository.h"
+#include "sales/worth/invoice_chains.h"
+#include "sales/worth/preceding.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -93,6 +96,8 @@ Json build_draft(const database::SQLiteStore& store, const Json& source, const s
     if (!load.ok() || !former.ok())
         throw InvalidDocument(load.ok() ? former.error : load.error);
     auto& form = load.form;
+    if (form.invoice_variant == "CORRECTION_INVOICE") // it corrects nothing
+        form.invoice_variant = "STANDARD";
     form.doc_number = number;
     form.doc_date = to_iso(today());
     if (type == DocumentType::INVOICE)
@@ -138,7 +143,8 @@ public:
             note_failure("Quelle nicht verfügbar");
             return {.message = fmt::format("Vorlage {} konnte nicht geladen werden", name_of(*series))};
         }
-        return store_draft(*series, *source, type);
+        return store_draft(
+            *series, type == DocumentType::INVOICE ? standing_invoice(*source) : *source, type);
     }
 
     void note_failure(const std::string& reason)
@@ -162,10 +168,42 @@ private:
             [&](const Json& due) { return as_int(get(due, "id")) == id_; });
     }
 
+    // The invoice with which the series began may have been corrected or cancelled since.
+    Json standing_invoice(const Json& source)
+    {
+        const auto rows = repository_.list_invoices_for_archive_strict();
+        const auto own = std::ranges::find(rows, snapshot_primary_id(source), &ArchiveRow::id);
+        if (own == rows.end())
+            return source;
+        const auto chains = read_invoice_chains(rows);
+        auto place = static_cast<size_t>(own - rows.begin());
+        while (const auto next = chains.invoices[place].replaced_by)
+            place = *next;
+        if (chains.invoices[place].is_cancelled)
+            throw InvalidDocument(
+                fmt::format("Die Rechnung {} ist storniert. Bitte schalten Sie die Serie aus, "
+                            "oder markieren Sie die neue Rechnung als Serie.",
+                    rows[place].number));
+        for (const auto other : chains.members(chains.invoices[place].chain))
+            if (const auto& invoice = chains.invoices[other];
+                rows[other].preceding_effect == PrecedingEffect::CHANGES && !invoice.is_cancelled
+                && !invoice.replaced_by)
+                doubts_.push_back(fmt::format("Die Rechnung {} ist durch {} geändert. Im Entwurf steht das "
+                                              "nicht: Bitte prüfen Sie seine Positionen.",
+                    rows[place].number, rows[other].number));
+        auto standing = repository_.load_document(DocumentType::INVOICE, rows[place].id);
+        if (!standing || rows[place].id == own->id)
+            return source;
+        set_path(*standing, "texts", object_at(source, "texts")); // its own speak of the correction
+        return std::move(*standing);
+    }
+
     SeriesDraft store_draft(const Json& series, const Json& source, const std::string& type)
     {
         const auto number = next_number(repository_, all_, series, source, type);
         auto draft = build_draft(store_, source, type, number);
+        if (const auto written = load_form(source); customer_since(&store_, written).was_deleted)
+            doubts_.push_back(fmt::format("Der Kunde {} ist gelöscht.", written.parties.buyer.name));
         SeriesRun run{.status = "created", .created_doc_type = type, .created_doc_id = number};
         long long run_id = 0;
         SaveOptions options{type, ""};
@@ -183,13 +221,15 @@ private:
                 next_step(series), reminder_of_files(draft)),
             .doc_type = type,
             .doc_id = receipt.doc_id,
-            .wants_opening = opens};
+            .wants_opening = opens,
+            .doubts = join(doubts_, "\n\n")};
     }
 
     SalesRepository& repository_;
     const database::SQLiteStore& store_;
     Series all_;
     long long id_;
+    std::vector<std::string> doubts_;
 };
 
 }

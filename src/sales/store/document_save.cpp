@@ -84,12 +84,13 @@ std::string stored_status(const StoredDocument& document)
 }
 
 // What a document means is settled once it is issued. A copy that comes back after the loss of the database
-// was issued long ago.
+// was issued long ago, though a restored backup may still have its draft.
 bool may_change_meaning(const DocumentIdentity& identity, const std::optional<StoredDocument>& previous,
     const SaveOptions& options)
 {
-    return previous ? !is_issued(normalize_status(stored_status(*previous)))
-                    : options.based_on || !is_issued(identity.status);
+    const bool comes_back = options.changes_status && !options.based_on;
+    return previous && !comes_back ? !is_issued(normalize_status(stored_status(*previous)))
+                                   : options.based_on || !is_issued(identity.status);
 }
 
 std::string stored_version(const std::optional<StoredDocument>& document)
@@ -340,10 +341,11 @@ void SalesRepository::copy_to_file(const DocumentIdentity& identity, const Json&
     }
 }
 
-bool SalesRepository::delete_document(const std::string& doc_type, const std::string& doc_id)
+bool SalesRepository::delete_document(const std::string& doc_type, const std::string& doc_id,
+    const std::function<void(SQLite::Database& db)>& together_with)
 {
     ensure_write_allowed("Dokument löschen");
-    return remove_stored(normalize_doc_type(doc_type), doc_id);
+    return remove_stored(normalize_doc_type(doc_type), doc_id, together_with);
 }
 
 namespace {
@@ -375,7 +377,8 @@ void check_deletion(
 
 }
 
-bool SalesRepository::remove_stored(const std::string& type, const std::string& requested)
+bool SalesRepository::remove_stored(const std::string& type, const std::string& requested,
+    const std::function<void(SQLite::Database& db)>& together_with)
 {
     std::string id = requested;
     if (!use_db_) {
@@ -405,6 +408,8 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         check_deletion(type, id, stored_status(*stored), effective_role());
         if (type == DocumentType::INVOICE)
             finance::forget_invoice(db, id);
+        if (together_with)
+            together_with(db);
         remove_document(db, type, id);
         end_papers(db, type, id);
         database::append_change_journal_entry(db, "snapshots", id, "DELETE");

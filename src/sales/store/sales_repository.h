@@ -136,7 +136,9 @@ public:
     std::optional<Json> get_document_snapshot(const std::string& doc_type, const std::string& doc_id) const;
     // The same, and also dunning letters: the invoice with the letter's number and date.
     std::optional<Json> load_document(const std::string& doc_type, const std::string& doc_id) const;
-    bool delete_document(const std::string& doc_type, const std::string& doc_id);
+    // `together_with` as in SaveOptions, while the document is still there.
+    bool delete_document(const std::string& doc_type, const std::string& doc_id,
+        const std::function<void(SQLite::Database& db)>& together_with = {});
     // True when the number is taken, however its separators are written: by a stored document, or by one that
     // a customer has in hand while a restored backup knows nothing of it.
     bool document_exists(const std::string& doc_type, const std::string& doc_id) const;
@@ -235,7 +237,8 @@ private:
         const SaveOptions& options) const;
     void copy_to_file(const DocumentIdentity& identity, const Json& snapshot) const;
     bool update_stored(const std::string& doc_type, const std::string& doc_id, Json& snapshot);
-    bool remove_stored(const std::string& doc_type, const std::string& doc_id);
+    bool remove_stored(const std::string& doc_type, const std::string& doc_id,
+        const std::function<void(SQLite::Database& db)>& together_with = {});
     void take_over_pending();
     void take_over_link(const Json& record);
     bool changed_since(const PendingChange& change) const;

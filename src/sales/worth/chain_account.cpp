@@ -202,8 +202,8 @@ long long ChainAccount::settle(std::vector<InvoiceWorth>& worths, long long laps
     return paid_of_lapsed;
 }
 
-// Each cent is shown once: what was or has to be given back at the youngest that give it, all else at the
-// one that asks.
+// Each cent is shown once: what was or has to be given back at the youngest that stand and give it, all else
+// at the one that asks.
 void ChainAccount::give_back(std::vector<InvoiceWorth>& worths, InvoiceWorth& sum) const
 {
     const auto asks = asking();
@@ -212,7 +212,7 @@ void ChainAccount::give_back(std::vector<InvoiceWorth>& worths, InvoiceWorth& su
         auto& worth = worths[*place];
         if (*place == asks)
             continue;
-        const auto credit = worth.replaced_by ? 0 : std::max(0LL, -worth.due);
+        const auto credit = worth.replaced_by || worth.is_cancelled ? 0 : std::max(0LL, -worth.due);
         const auto given_back = std::clamp(-worth.paid, 0LL, credit);
         const auto still = std::min(to_give_back, credit - given_back);
         to_give_back -= still;

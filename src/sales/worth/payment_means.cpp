@@ -101,12 +101,15 @@ bool is_plain_transfer(std::string_view text)
 std::string_view nothing_to_pay(const Json& invoice)
 {
     const auto kind = resolve_invoice_kind(invoice);
-    if (kind.variant == "CANCELLATION_INVOICE") // whoever loses a credit owes the money again
-        return text_at(invoice, PrecedingEffect::PATH) == PrecedingEffect::RESTORES ? ""
-                                                                                    : "PAYMENT_NOTHING_DUE";
+    const bool cancels = kind.variant == "CANCELLATION_INVOICE";
+    if (cancels && text_at(invoice, PrecedingEffect::PATH) != PrecedingEffect::RESTORES)
+        return "PAYMENT_NOTHING_DUE";
+    // Whoever loses a credit owes the money again, however the credit was written.
     const auto settlement = settle(invoice);
-    const auto due = settlement.amount_due().rounded();
-    if (due.is_negative() || kind.is_credit_note)
+    auto due = settlement.amount_due().rounded();
+    if (cancels && counts_turned(invoice, settlement.total))
+        due = -due;
+    if (due.is_negative() || (kind.is_credit_note && !cancels))
         return trimmed_at(invoice, "buyer.bank_iban").empty() ? "PAYMENT_REFUND" : "PAYMENT_REFUND_TRANSFER";
     if (!due.is_zero())
         return {};

@@ -20,6 +20,14 @@ bool is_counted(const std::string& table, std::string_view column)
     return std::ranges::find(counted, column) != counted.end();
 }
 
+// The one that is further is right. A series goes back, though, when its draft is deleted.
+Json joined_count(const std::string& table, const Json& before, const Json& there, const Json& ours)
+{
+    if (table != "series_templates" || std::min(there, ours) >= before)
+        return std::max(there, ours);
+    return before.is_number() ? Json(as_int(there) + as_int(ours) - as_int(before)) : std::min(there, ours);
+}
+
 bool is_issued_version(const TableRows& db, const std::string& snapshot_id)
 {
     for (const char* table : {"snapshots", "offers", "order_confirmations"})
@@ -62,7 +70,8 @@ bool is_period_done(Merge& merge, const std::string& table, const Json& run)
     if (table != "series_runs")
         return false;
     const Json period = part_of(run, {"series_id", "period_key"});
-    const auto runs = merge.team.find_all(table, period);
+    auto runs = merge.team.find_all(table, period);
+    std::erase_if(runs, [&](const Json& each) { return is_to_be_removed(merge, table, each); });
     const auto is_done = [](const Json& each) { return text_at(each, "status") != "failed"; };
     if (!is_done(run) || has_null(period) || std::ranges::none_of(runs, is_done))
         return false;
@@ -183,7 +192,7 @@ bool join_changed(Merge& merge, const RowChange& change)
         if (is_incidental(change.table, column) || there == get(before, column) || there == value)
             continue;
         if (is_counted(change.table, column))
-            ours.after[column] = std::max(there, value);
+            ours.after[column] = joined_count(change.table, get(before, column), there, value);
         else
             return rule_of(change.table).both == Both::file ? join_new(merge, as_new)
                                                             : join_document(merge, change, theirs.row);

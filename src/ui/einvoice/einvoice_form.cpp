@@ -690,7 +690,14 @@ void EInvoiceForm::show_check()
     const auto build = build_document();
     const auto final_check
         = build.ok() ? run_final_check(this, build.snapshot, choices_) : einvoice::Findings();
-    show_findings_dialog(this, build_check_report(check(), final_check));
+    auto findings = check();
+    // The rules forbid an invented unit, but the validator of XRechnung lets it pass, and so does the export.
+    for (auto& finding : findings)
+        if (finding.rule == "BR-CL-23")
+            finding.severity = einvoice::Severity::error;
+    for (const auto& refusal : take_refusals(*window()))
+        findings.push_back({.message = from_qt(refusal)});
+    show_findings_dialog(this, build_check_report(findings, final_check));
     fields_.focus_first_fault();
 }
 

@@ -19,6 +19,7 @@
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/window_log.h"
 #include "ui/widgets/pdfa/verapdf_guide.h"
 
 #include <QClipboard>
@@ -112,11 +113,13 @@ private:
             app_.notify(QString("XRechnung-XML-Export gestartet (%1)").arg(einvoice::to_text(format_.syntax)),
                 Notice::info);
         OutputResult result;
+        log_progress_window("DIALOG_OPEN");
         run_with_progress(window_, texts_.progress, [&](const Progress& progress) {
             progress.report(std::string(texts_.explanation));
             job.cancelled = [progress] { return progress.is_cancelled(); };
             result = einvoice::write_output(job, target);
         });
+        log_progress_window("DIALOG_CLOSE");
         show_status(result);
         if (!result.ok())
             return tell_failure(result);
@@ -125,6 +128,14 @@ private:
             && notify_confirm("PDF öffnen", "ZUGFeRD Hybrid PDF-A jetzt öffnen?", window_))
             app_.open_file(to_qt(target));
         app_.documents_changed();
+    }
+
+    void log_progress_window(const char* event) const
+    {
+        if (format_.kind == OutputKind::xrechnung)
+            window_log::log_event(event,
+                {{"source", "xrechnung_tab.kosit_gate_progress"},
+                    {"window", window_log::window_state(window_)}});
     }
 
     // The open invoice as it is stored, or as it would be. Nothing when the user must do something first.

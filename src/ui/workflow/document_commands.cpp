@@ -44,13 +44,6 @@ const char* deletion_label(const std::string& doc_type)
     return doc_type == DocumentType::OC ? "Auftragsbestätigung löschen" : "Dokument löschen";
 }
 
-bool remove_document(sales::SalesRepository& repository, const std::string& type, const std::string& id)
-{
-    if (type == DocumentType::OFFER)
-        return repository.delete_offer(id);
-    return type == DocumentType::OC ? repository.delete_oc(id) : repository.delete_document(type, id);
-}
-
 // Else one Enter there would store again what was just deleted. What was typed since the last save stays.
 void close_in_editor(AppContext& app, const std::string& type, const std::string& id)
 {
@@ -276,7 +269,10 @@ void DocumentCommands::remove()
     const auto type = at("doc_type");
     const auto id = at("id");
     const auto name = to_qt("'" + sales::get_doc_type_label(type) + " " + at("number") + "'");
-    const QString series = is_series() ? "\n\nDie Serie, die das Dokument als Vorlage hat, endet damit." : "";
+    QString series = is_series() ? "\n\nDie Serie, die das Dokument als Vorlage hat, endet damit." : "";
+    if (const auto stored = app_.repositories().sales_repo())
+        if (const auto day = sales::due_again_without(*stored, type, id))
+            series += to_qt("\n\nDer Serientermin " + to_german(*day) + " wird damit wieder fällig.");
     if (!notify_confirm("Löschen bestätigen",
             "Dokument " + name + " wirklich löschen?\n\nStatus: " + status + series, window_,
             {.ok_text = "Löschen", .cancel_text = "Abbrechen", .loses_data = true})
@@ -288,7 +284,7 @@ void DocumentCommands::remove()
         return;
     }
     try {
-        if (!remove_document(*repository, type, id)) {
+        if (!sales::delete_draft(*repository, type, id)) {
             notify_error("Fehler", "Löschen fehlgeschlagen.", window_);
             return;
         }

@@ -43,15 +43,18 @@ public:
 
     void show(const sales::SeriesDraft& draft) const
     {
-        app_.notify(to_qt(draft.message),
-            draft.created()                        ? Notice::ok
-                : draft.outcome == Outcome::failed ? Notice::warning
-                                                   : Notice::info);
+        if (draft.outcome == Outcome::failed) {
+            notify_warning("Kein Serienentwurf", to_qt(draft.message), window_);
+            return;
+        }
+        app_.notify(to_qt(draft.message), draft.created() ? Notice::ok : Notice::info);
         if (!draft.created())
             return;
         app_.documents_changed();
         if (draft.wants_opening)
             app_.open_document(to_qt(draft.doc_type), to_qt(draft.doc_id));
+        if (!draft.doubts.empty())
+            notify_warning("Bitte prüfen", to_qt(draft.doubts), window_);
     }
 
 private:

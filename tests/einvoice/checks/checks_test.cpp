@@ -99,6 +99,7 @@ TEST(InvoiceCheck, NamesWhatTheOfficialRulesWouldRefuse)
             ""},
         {[](auto& i) { i.lines[0].vat_rate = 0; }, "BT-152", "Position 1 > "},
         {[](auto& i) { i.lines[0].quantity = 0; }, "BT-129", "Position 1 > "},
+        {[](auto& i) { i.issue_date = "20260111"; }, "BT-2", ""},
         {[](auto& i) { i.lines[0].net_price = -100; }, "BT-146", "Position 1 > "},
         {[](auto& i) { make_tax_free(i, "AE"); }, "BT-48", ""},
         {[](auto& i) {
@@ -204,6 +205,7 @@ TEST(InvoiceCheck, WarnsOfWhatLooksLikeAMistake)
         const char* message;
     } cases[] = {
         {[](auto& i) { i.due_date = i.issue_date; }, "Warnung: Sofort fällig (0 Tage Zahlungsfrist)"},
+        {[](auto& i) { i.lines[0].unit_code = "STD"; }, "Ungültiger Einheitencode: STD"},
         {[](auto& i) { i.due_date = "2026-06-01"; }, "Warnung: Sehr lange Zahlungsfrist (91 Tage > 90)"},
         {[](auto& i) { i.delivery.date = "2026-04-02"; },
             "Warnung: Lieferdatum (2026-04-02) liegt 31 Tage nach Rechnungsdatum. Ist das korrekt?"},
@@ -231,6 +233,11 @@ TEST(FieldChecks, AnswerTheMessageForTheUser)
         const char* expected;
     } cases[] = {
         {validate_date("2026-01-11"), ""},
+        {validate_date("20260111"), ""},
+        {validate_date("2026-W02-7"), ""},
+        {validate_date("2026W02"), ""},
+        {validate_date("2026-W54"), "Ungültiges Datumsformat: 2026-W54 (erwartet: YYYY-MM-DD)"},
+        {validate_date("11.01.2026"), "Ungültiges Datumsformat: 11.01.2026 (erwartet: YYYY-MM-DD)"},
         {validate_date("2026-02-30"), "Ungültiges Datumsformat: 2026-02-30 (erwartet: YYYY-MM-DD)"},
         {validate_date("2100-01-01"), "Jahr liegt zu weit in der Zukunft"},
         {validate_iban("DE02 1203\u00a00000 0000 2020 51"), ""},
@@ -241,7 +248,12 @@ TEST(FieldChecks, AnswerTheMessageForTheUser)
         {validate_vat_id("ATU12345678", "AT"), ""},
         {validate_leitweg_id("991-12345-67"), ""},
         {validate_leitweg_id("ABC"), "Ungültige Leitweg-ID: ABC (erwartet: 999-12345-67)"},
-        {validate_quantity("0"), "Wert zu klein: 0 (min: 0.000001)"},
+        {validate_quantity("0"), "Wert zu klein: 0 (min: 1e-06)"},
+        {validate_quantity("1E-7"), "Zu viele Nachkommastellen: 7 (max: 6)"},
+        {validate_quantity("nan"), "Ungültige Zahl: nan"},
+        {validate_amount("1E+5"), ""},
+        {validate_amount("1.00000"), "Zu viele Nachkommastellen: 5 (max: 4)"},
+        {validate_percent("1.01e2"), "Wert zu groß: 1.01e2 (max: 100.0)"},
         {validate_quantity("1.1234567"), "Zu viele Nachkommastellen: 7 (max: 6)"},
         {validate_quantity("1,5"), "Ungültige Zahl: 1,5"},
         {validate_percent("100.0001"), "Wert zu groß: 100.0001 (max: 100.0)"},

@@ -112,6 +112,28 @@ TEST(DocumentMapping, NamesTheDatesAndTheLawThatTheLetterNames)
     EXPECT_EQ(invoice.vat_rows.at(0).exemption_reason, DocTexts("en").t("HINT_REVERSE_CHARGE_EU"));
 }
 
+TEST(DocumentMapping, SaysNothingGermanInAnEnglishInvoice)
+{
+    auto form = test::simple_invoice();
+    form.language = "en";
+    form.payment_means_text = "SEPA-Überweisung";
+    form.payment_terms_text = "Zahlbar innerhalb von 14 Tagen ohne Abzug."; // as the program writes it
+    const auto invoice = map_document(test::snapshot_of(form, test::two_parties()));
+    EXPECT_EQ(invoice.payment_terms, "Payable within 14 days without deduction.");
+    EXPECT_EQ(invoice.payment.means_text, "");
+}
+
+TEST(DocumentMapping, NamesThePayeeAsTheLetterDoes)
+{
+    auto parties = test::two_parties();
+    parties.company.name = "Maler Lang";
+    parties.company.legal_form = "GmbH";
+    parties.company.hr_no = "HRB 7";
+    const auto invoice = map_document(test::snapshot_of(test::simple_invoice(), parties));
+    EXPECT_EQ(invoice.seller.name, "Maler Lang GmbH");
+    EXPECT_EQ(invoice.payment.account_name, "Maler Lang GmbH");
+}
+
 TEST(DocumentMapping, WritesAccountsAndVatIdsAsProgramsReadThem)
 {
     auto document = test::snapshot_of(test::simple_invoice(), test::two_parties());

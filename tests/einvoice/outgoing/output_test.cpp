@@ -75,6 +75,9 @@ TEST_F(OutputTest, OnlyAnAcceptedXRechnungReachesItsTarget)
     EXPECT_EQ(test::read_text(target_), "an older file");
     EXPECT_THAT(test::read_text(get_logs_root() / "xrechnung_xml_generation.log"),
         testing::AllOf(testing::ContainsRegex("START run_id=[0-9_]+ frozen="),
+            testing::ContainsRegex("UI_TO_CDM_OK run_id=[0-9_]+\n"),
+            testing::ContainsRegex("EXPORT_GATE_START run_id=.* temp_report=.*_validation_report.xml\n"),
+            testing::Not(testing::HasSubstr("EXPORT_GATE_ABORT")),
             testing::ContainsRegex("BUNDLE_RESOLVED run_id=[0-9_]+ active="),
             testing::ContainsRegex("XR_XML_GENERATE_OK run_id=[0-9_]+ syntax=UBL bytes="),
             testing::HasSubstr("[WARNING] EXPORT_BLOCKED run_id=")));
@@ -113,6 +116,8 @@ TEST_F(OutputTest, WhatIsMissingIsSaidBeforeAnythingRuns)
     EXPECT_EQ(result.failure, Failure::incomplete);
     EXPECT_THAT(result.findings, testing::Contains(testing::Field(&Finding::term, "BT-44")));
     EXPECT_FALSE(fs::exists(target_));
+    EXPECT_THAT(test::read_text(get_logs_root() / "xrechnung_xml_generation.log"),
+        testing::ContainsRegex("\\[ERROR\\] EXPORT_GATE_ABORT run_id=[0-9_]+ err=invoice_incomplete"));
 }
 
 TEST_F(OutputTest, TheArchiveHoldsWhatWasWrittenLast)

@@ -2,6 +2,8 @@
 #include "einvoice/xrechnung/facade.h"
 #include "einvoice/xrechnung/generator.h"
 #include "foundation/json_file.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
 #include "support/invoice_kinds.h"
 #include "support/official_bundle.h"
 #include "support/official_rules.h"
@@ -98,6 +100,21 @@ TEST_F(KindsOfInvoice, OneCallWritesAStoredDocument)
     write_json_file(record, written.cdm_data);
     EXPECT_EQ(generate_xrechnung_xml_from_record(record).xml, written.xml);
     EXPECT_FALSE(generate_xrechnung_xml_from_record(data_->scratch() / "absent.json").errors.empty());
+}
+
+TEST_F(KindsOfInvoice, AFaultOfTheSchemaCheckIsLoggedForSupport)
+{
+    const auto invoice = map_document(test::snapshot_of(test::invoice_kinds().front()));
+    const auto schema = below_bundle("UBL-Invoice-2.1.xsd");
+    const auto kept = test::read_text(schema);
+    test::write_text(schema, "<broken");
+    const auto result = XRechnungGenerator().generate(invoice, Syntax::UBL);
+    test::write_text(schema, kept);
+    close_log_files();
+    EXPECT_NE(result.xml, "") << "the invoice was written";
+    EXPECT_THAT(text_of(result.findings), testing::HasSubstr("XSD Validation Error: "));
+    EXPECT_THAT(test::read_text(get_logs_root() / "xrechnung_generator.log"),
+        testing::ContainsRegex("^\\[[0-9: ,-]+\\] \\[ERROR\\] xrechnung_generator: ❌ XSD Validation Error"));
 }
 
 TEST_F(KindsOfInvoice, EveryReleaseGivesTheSameInvoice)

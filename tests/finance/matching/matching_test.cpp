@@ -224,6 +224,39 @@ TEST_F(Matching, WhatPaidAnArchivedInvoiceIsForNoOther)
     }
 }
 
+// Rent: who asks about last month's payment each time is soon answered without reading.
+TEST_F(Matching, OfEqualPaymentsOneIsLeftOverWhenThereAreMoreThanArchivedInvoices)
+{
+    constexpr const char* ACCOUNT = "DE02120300000000202051";
+    const auto archive = [&](const char* number, const char* closed_on) {
+        auto archived = invoice(number, 119);
+        archived["meta"].update({{"status", "ARCHIVED"}, {"status_updated_at", closed_on}});
+        save(archived);
+    };
+    const auto pay_on = [&](const char* day) {
+        return book(119,
+            {{"counterparty_name", "Müller & Söhne"}, {"counterparty_iban", ACCOUNT}, {"booking_date", day}});
+    };
+    save(invoice("RE-2026-0005", 119));
+    const auto item = OpenItems(store_, repository_).find("RE-2026-0005").value();
+    for (const auto& [number, paid_on, closed_on] : {std::tuple("RE-2026-0001", "2026-03-05", "2026-03-06"),
+             {"RE-2026-0002", "2026-04-05", "2026-04-06"}, {"RE-2026-0003", "2026-05-05", "2026-05-06"}}) {
+        pay_on(paid_on);
+        archive(number, closed_on);
+    }
+    for (const auto* known_account : {"", ACCOUNT}) {
+        parties::Customers(store_).upsert_customer(
+            {.customer_number = "K-7", .name = "Müller", .bank_iban = known_account});
+        EXPECT_FALSE(find_waiting_payment(store_, repository_, item)) << known_account;
+    }
+    const auto last = pay_on("2026-06-05");
+    EXPECT_EQ(find_waiting_payment(store_, repository_, item).value().id, last);
+    archive("RE-2026-0004", "2026-02-06"); // paid before the first statement
+    EXPECT_EQ(find_waiting_payment(store_, repository_, item).value().id, last);
+    archive("RE-2026-0004", "2026-12-31");
+    EXPECT_FALSE(find_waiting_payment(store_, repository_, item));
+}
+
 TEST_F(Matching, FindsThePaymentThatNamesWhatTheInvoiceStandsFor)
 {
     save(invoice("RE-2026-0001", 119));

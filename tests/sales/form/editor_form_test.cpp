@@ -177,6 +177,7 @@ TEST(EditorForm, TellsWhatCannotBeRead)
             "Zuschlag 1, Betrag: „95,-“ ist keine Zahl.",
             "Abschlag 1, Brutto: „12,50 oder so“ ist keine Zahl."));
     EXPECT_EQ(normalize_date_input("7.3.2025"), "2025-03-07");
+    EXPECT_EQ(normalize_date_input("20250307"), "2025-03-07");
     EXPECT_EQ(normalize_date_input("31.02.2025"), "31.02.2025");
 }
 

@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/time.h"
+#include "parties/customers.h"
 #include "sales/related/series.h"
 #include "sales/rules/draft.h"
 #include "sales/store/sales_repository.h"
@@ -26,6 +27,23 @@ protected:
         repository_.save_document_snapshot(source);
         series_id_ = series_.upsert_series_template({{"source_doc_id", "RE-2026-0148"},
             {"source_doc_number", "RE-2026-0148"}, {"start_date", to_iso(today())}, {"auto_open", true}});
+    }
+
+    void issue(const char* number, const char* variant, double price, const char* names = "RE-2026-0148")
+    {
+        auto paper = test::sample_invoice();
+        paper["doc"]["document_number"] = paper["invoice"]["number"] = number;
+        paper["invoice"].update({{"invoice_variant", variant}, {"preceding_number", names}});
+        paper["lines"] = {{{"name", "Wartung"}, {"quantity", 1}, {"unit_price", price}, {"tax_rate", 19}}};
+        paper["amounts"] = {{"total_gross", price * 1.19}};
+        paper["texts"]["intro_text"] = "Unsere Rechnung war falsch.";
+        repository_.save_document_snapshot(paper, {.based_on = ""});
+        set_status(paper, "FINAL");
+        repository_.save_document_snapshot(paper, {{}, text_at(paper, "meta.snapshot_id"), true});
+    }
+    std::string next_due() const
+    {
+        return text_at(*series_.get_series_template(series_id_), "next_due_date");
     }
 
     SeriesDraft draft(DueCheck check = DueCheck::required)
@@ -68,6 +86,78 @@ TEST_F(SeriesDrafting, EachPeriodIsBilledOnce)
     series_.upsert_series_template(again);
     EXPECT_EQ(draft().outcome, Outcome::already_drafted);
     EXPECT_FALSE(repository_.document_exists("INVOICE", "RE-2026-0148-03")) << "no document without its run";
+}
+
+TEST_F(SeriesDrafting, GoesOnWithWhatStandsOfItsInvoice)
+{
+    issue("KR-1", "CORRECTION_INVOICE", 99);
+    const auto corrected = draft();
+    EXPECT_EQ(corrected.doubts, "");
+    const auto stored = *repository_.load_document("INVOICE", corrected.doc_id);
+    EXPECT_EQ(number_at(stored, "amounts.total_gross"), 117.81);
+    EXPECT_EQ(text_at(stored, "invoice.invoice_variant"), "STANDARD") << "it corrects nothing";
+    EXPECT_THAT(text_at(stored, "texts.intro_text"), HasSubstr("Öhlenschläger"));
+
+    issue("KR-2", "CORRECTION_INVOICE", -9, "KR-1");
+    EXPECT_THAT(draft(DueCheck::waived).doubts, HasSubstr("KR-2"));
+
+    issue("ST-1", "CANCELLATION_INVOICE", 99, "KR-1");
+    const auto cancelled = draft(DueCheck::waived);
+    EXPECT_EQ(cancelled.outcome, Outcome::failed);
+    EXPECT_THAT(cancelled.message, HasSubstr("storniert"));
+}
+
+TEST_F(SeriesDrafting, NamesACustomerWhoWasDeleted)
+{
+    parties::Customers customers(store_);
+    customers.upsert_customer({.customer_number = "10482", .name = "Heimatverein Süderklint e. V."});
+    EXPECT_EQ(draft().doubts, "");
+    customers.delete_customer("10482");
+    EXPECT_THAT(draft(DueCheck::waived).doubts, HasSubstr("Heimatverein"));
+}
+
+// A draft is deleted to make it anew, or by mistake: nobody would notice the gap.
+TEST_F(SeriesDrafting, WhoseDraftIsDeletedIsDueAgainForThatDay)
+{
+    series_.upsert_series_template({{"source_doc_id", "RE-2026-0148"}, {"source_doc_number", "RE-2026-0148"},
+        {"start_date", "2026-01-31"}});
+    for (const char* number : {"RE-2026-0148-01", "RE-2026-0148-02", "RE-2026-0148-03"})
+        EXPECT_EQ(draft(DueCheck::waived).doc_id, number);
+    EXPECT_EQ(next_due(), "2026-04-28");
+
+    EXPECT_EQ(due_again_without(repository_, "INVOICE", "RE-2026-0148-02"), parse_date("2026-02-28"));
+    for (const auto& [number, due] : {std::pair("RE-2026-0148-02", "2026-02-28"),
+             {"RE-2026-0148-03", "2026-02-28"}, {"RE-2026-0148-01", "2026-01-31"}}) {
+        delete_draft(repository_, "INVOICE", number);
+        EXPECT_EQ(next_due(), due) << number;
+    }
+    EXPECT_EQ(number_at(*series_.get_series_template(series_id_), "runs_done"), 0);
+}
+
+TEST_F(SeriesDrafting, ADraftMadeAnewLeavesTheLaterOnesDone)
+{
+    const auto first = draft().doc_id;
+    draft(DueCheck::waived);
+    const auto due = next_due();
+    delete_draft(repository_, "INVOICE", first);
+    EXPECT_TRUE(draft().created());
+    EXPECT_EQ(next_due(), due);
+}
+
+TEST_F(SeriesDrafting, ARenumberedDraftIsBilledOnce)
+{
+    const auto made = draft();
+    auto renumbered = *repository_.load_document("INVOICE", made.doc_id);
+    for (const auto* path : {"doc_id", "doc.document_number", "invoice.number"})
+        set_path(renumbered, path, "RE-2026-0200");
+    set_path(renumbered, "meta.snapshot_id", "");
+    repository_.save_document_snapshot(renumbered, {.based_on = ""});
+    EXPECT_FALSE(due_again_without(repository_, "INVOICE", made.doc_id))
+        << "nobody is told that it is due again";
+    delete_draft(repository_, "INVOICE", made.doc_id);
+    EXPECT_GT(next_due(), to_iso(today()));
+    delete_draft(repository_, "INVOICE", "RE-2026-0200");
+    EXPECT_EQ(next_due(), to_iso(today()));
 }
 
 TEST_F(SeriesDrafting, AMissingSourceIsNotedAndMovesNothingOn)

@@ -310,15 +310,18 @@ TEST_F(DocumentSave, ARestoredBackupDoesNotSilentlyTakeBackWhatCameAfterIt)
         auto snapshot = invoice(number, status);
         snapshot["meta"]["snapshot_id"] = "version-of-" + number;
         snapshot["meta"]["status_updated_at"] = time;
+        if (number == "KR-1")
+            snapshot["invoice"].update(
+                {{"invoice_variant", "CORRECTION_INVOICE"}, {"preceding_number", "RE-3"}});
         repository_.save_document_snapshot(snapshot);
     };
-    save("RE-1", "DRAFT", "2026-03-01T08:00:00");
-    save("RE-2", "DRAFT", "2026-03-01T08:00:00");
+    for (const auto* number : {"RE-1", "RE-2", "KR-1"})
+        save(number, "DRAFT", "2026-03-01T08:00:00");
     settle_copies(repository_); // the start of the day
     EXPECT_FALSE(may_have_newer_copies(repository_));
     const auto backup = database::create_backup().backup_path;
-    save("RE-2", "FINAL", "2026-03-01T17:00:00");
-    save("RE-3", "FINAL", "2026-03-01T17:00:00");
+    for (const auto* number : {"RE-2", "RE-3", "KR-1"})
+        save(number, "FINAL", "2026-03-01T17:00:00");
     const auto copies = DocumentFiles(repository_.db_path()).folder("INVOICE");
     std::filesystem::last_write_time(
         copies, std::filesystem::last_write_time(copies) + std::chrono::hours(9)); // so long has the day been
@@ -329,7 +332,9 @@ TEST_F(DocumentSave, ARestoredBackupDoesNotSilentlyTakeBackWhatCameAfterIt)
     EXPECT_TRUE(may_have_newer_copies(later));
     EXPECT_THAT(take_over_copies(later, find_newer_copies(later)), IsEmpty());
     EXPECT_EQ(text_at(*later.load_document("INVOICE", "RE-2"), "meta.status"), "FINAL");
-    EXPECT_THAT(later.list_invoices_for_archive_strict(), SizeIs(3));
+    EXPECT_EQ(text_at(*later.load_document("INVOICE", "KR-1"), "meta.preceding_effect"), "REPLACES")
+        << "as the customer has it, whatever came back before";
+    EXPECT_THAT(later.list_invoices_for_archive_strict(), SizeIs(4));
     std::filesystem::last_write_time(copies, std::filesystem::file_time_type::clock::now());
     bind_to_copies(later);
     EXPECT_FALSE(may_have_newer_copies(later));

@@ -163,6 +163,21 @@ TEST(InvoiceWorth, ACorrectionOfACancelledInvoiceTakesNothingBackAgain)
     EXPECT_EQ(books.worth(), Sums(90, 90));
 }
 
+TEST(InvoiceWorth, ACancelledCreditGivesNothingBackBesideTheCorrection)
+{
+    for (const auto& [variant, effect] :
+        {std::pair("CREDIT_NOTE", ""), {"CORRECTION_INVOICE", PrecedingEffect::CHANGES}}) {
+        Invoices books;
+        books.add("RE-1", 119);
+        books.pay("RE-1", 119);
+        books.add("GS-1", -12, variant, "RE-1", effect);
+        books.add("ST-1", 12, "CANCELLATION_INVOICE", "GS-1", PrecedingEffect::RESTORES);
+        books.add("KR-1", 1, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
+        EXPECT_EQ(books.worth("KR-1").open, -118) << variant;
+        EXPECT_EQ(books.worth("GS-1").open, 0) << variant;
+    }
+}
+
 TEST(InvoiceWorth, ACorrectionThatNamesARefundIsCorrectedWithoutIt)
 {
     for (const auto* refund : {"CANCELLATION_INVOICE", "CREDIT_NOTE"}) {

@@ -46,4 +46,23 @@ TEST(PaymentMeans, OfADocumentFollowItsCode)
     EXPECT_EQ(code_of("Naturalien", ""), "Naturalien");
 }
 
+// Who gets money reads so, whatever was cancelled on the way.
+TEST(PaymentMeans, WhoeverLosesACreditPaysWhatItGaveLessWhatHeHasPaid)
+{
+    const struct {
+        double total;
+        double deducted;
+        const char* nothing_to_pay;
+    } cases[] = {{119, 0, ""}, {-119, 0, ""}, {119, 50, ""}, {119, 119, "PAYMENT_SETTLED"},
+        {119, 150, "PAYMENT_REFUND"}};
+    for (const auto& [total, deducted, expected] : cases) {
+        Json invoice = {{"invoice", {{"invoice_variant", "CANCELLATION_INVOICE"}}},
+            {"amounts", {{"total_gross", total}}}, {"meta", {{"preceding_effect", "RESTORES"}}}};
+        if (deducted > 0)
+            invoice["prepayments"] = {{{"amount_gross", deducted}}};
+        EXPECT_EQ(nothing_to_pay(invoice), expected) << total << " less " << deducted;
+        invoice["meta"].clear();
+        EXPECT_EQ(nothing_to_pay(invoice), "PAYMENT_NOTHING_DUE") << "a plain cancellation";
+    }
+}
 }

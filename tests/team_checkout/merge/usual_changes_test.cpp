@@ -117,6 +117,7 @@ void fill(Desk& desk)
     sales::Series(desk.store)
         .upsert_series_template(
             {{"source_doc_type", "INVOICE"}, {"source_doc_id", "RE-4"}, {"start_date", "2026-04-01"}});
+    sales::draft_from_series(desk.sales, desk.store, 1);
 }
 
 struct Change {
@@ -236,6 +237,8 @@ const Change CHANGES[] = {
             if (const auto draft = sales::draft_from_series(at.sales, at.store, 1); !draft.created())
                 throw std::runtime_error(draft.message);
         }},
+    {"löscht den letzten der Serie", [](Desk& at) { sales::delete_draft(at.sales, "INVOICE", "RE-3-01"); }},
+    {"stellt den letzten der Serie aus", [](Desk& at) { at.set_status("INVOICE", "RE-3-01", "FINAL"); }},
     {"schreibt den Entwurf der Wartung",
         [](Desk& at) {
             if (const auto draft = sales::draft_from_series(at.sales, at.store, 2); !draft.created())
@@ -471,6 +474,23 @@ TEST_F(UsualChanges, SavingAgainContradictsNothing)
             EXPECT_EQ(books.count("AN-2 DRAFT Neu"), other == &new_text);
             EXPECT_EQ(books.count("INVOICE RE-2 DRAFT Entwurf"), 0u);
         }
+}
+
+TEST_F(UsualChanges, ADraftOfASeriesThatIsMadeAnewIsTheOnlyOneOfItsPeriod)
+{
+    const Change made_anew{"schreibt ihn neu", [](Desk& at) {
+                               sales::delete_draft(at.sales, "INVOICE", "RE-3-01");
+                               sales::draft_from_series(at.sales, at.store, 1);
+                           }};
+    const auto here = after(basis, made_anew, "hier", "here").value();
+    const auto changes = find_changes(here, basis);
+    const auto there = data.scratch() / "there.db";
+    database::copy_database(basis, there);
+    auto former = database::open_connection(basis, database::Access::read);
+    auto team = database::open_connection(there, database::Access::write);
+    auto copy = database::open_connection(here, database::Access::read);
+    EXPECT_THAT(merge_changes(team, changes, copy, former).notes, testing::IsEmpty());
+    EXPECT_EQ(read_books(team), read_books(copy));
 }
 
 // Each save notes what has been paid of the corrected invoice, which names the lists of parties show, and the

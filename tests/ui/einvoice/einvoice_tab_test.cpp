@@ -167,6 +167,33 @@ TEST_F(EInvoiceTabTest, TheCodeThatIsStillBeingTypedBelongsToTheOpenInvoice)
     EXPECT_EQ(editor_.document().form().currency, "CHF");
 }
 
+TEST_F(EInvoiceTabTest, ThePreliminaryCheckNamesRefusedAndInventedCodes)
+{
+    auto invoice = orvedo::test::sample_invoice();
+    invoice["lines"][0]["unit_code"] = "QQQ";
+    ASSERT_TRUE(editor_.open_snapshot(invoice));
+    enter_form();
+    auto* currency = child<QComboBox>(tab_, "invoice_currency");
+    currency->lineEdit()->setText("Taler");
+    emit currency->lineEdit()->editingFinished();
+    const auto report = [&] {
+        QString said;
+        QTimer::singleShot(0, &tab_, [&said] {
+            auto* dialog = QApplication::activeModalWidget();
+            for (const auto* label : dialog->findChildren<QLabel*>())
+                said += label->text() + '\n';
+            dialog->close();
+        });
+        child<QPushButton>(tab_, "check_form")->click();
+        return said;
+    };
+    EXPECT_TRUE(report().contains("„Taler“ steht nicht in der Liste"));
+    const auto second = report();
+    EXPECT_FALSE(second.contains("Taler")) << "the field shows EUR";
+    EXPECT_TRUE(second.contains("Ungültiger Einheitencode: QQQ") && second.contains("BUSINESS RULES FEHLER"))
+        << from_qt(second);
+}
+
 TEST_F(EInvoiceTabTest, AnOfferCannotBeChangedThere)
 {
     editor_.new_document("OFFER");

@@ -280,6 +280,14 @@ TEST_F(Workflow, ADueSeriesIsDraftedPastOneThatFails)
     press("draft_due_series");
     EXPECT_EQ(stored_status("INVOICE", "RE-1-01"), "DRAFT");
     EXPECT_EQ(text_at(editor_.opened, "doc.document_number"), "RE-1-01");
+
+    child<QPushButton>(tab_, "reload")->click();
+    ASSERT_TRUE(shows(3));
+    select("RE-1-01");
+    answer({{"message_ok", "Serientermin 02.01.2026 wird damit wieder fällig"},
+        {"message_ok", "erfolgreich gelöscht"}});
+    choose("more_menu", "Löschen");
+    EXPECT_EQ(text_at(series.list_due_series_templates(5, "2026-01-02").back(), "source_doc_id"), "RE-1");
 }
 
 TEST_F(Workflow, TheBannerGoesWhenNoSeriesIsDueAnyMore)
