@@ -9,7 +9,6 @@
 #include <SQLiteCpp/Backup.h>
 #include <cstring>
 #include <fmt/format.h>
-#include <fstream>
 #include <mutex>
 #include <sqlite3.h>
 
@@ -83,9 +82,9 @@ void roll_back_abandoned_write(const std::filesystem::path& path, std::chrono::m
 
 bool has_write_ahead_log(const std::filesystem::path& path)
 {
-    constexpr int READ_VERSION = 19; // its place in the header
-    std::ifstream file(path, std::ios::binary);
-    return file.seekg(READ_VERSION) && file.get() == 2;
+    constexpr size_t READ_VERSION = 19; // its place in the header
+    const auto header = read_header(path).value_or("");
+    return header.size() > READ_VERSION && header[READ_VERSION] == 2;
 }
 
 // A write-ahead log is read through an index that SQLite makes beside it. On a full disk, or in a folder that
@@ -145,6 +144,23 @@ SQLite::Database open_connection(
         db.tryExec("PRAGMA synchronous=FULL");
     }
     return db;
+}
+
+std::optional<std::string> read_header(const std::filesystem::path& path)
+{
+    constexpr int SIZE = 100;
+    std::string header(SIZE, '\0');
+    sqlite3_file* file = nullptr;
+    try {
+        const auto db = open_file(from_path(path), SQLITE_OPEN_READONLY, {});
+        sqlite3_file_control(db.getHandle(), "main", SQLITE_FCNTL_FILE_POINTER, &file);
+        const int state = file->pMethods->xRead(file, header.data(), SIZE, 0);
+        if (state == SQLITE_IOERR_SHORT_READ)
+            return "";
+        return state == SQLITE_OK ? std::optional(header) : std::nullopt;
+    } catch (const SQLite::Exception&) {
+        return std::nullopt;
+    }
 }
 
 std::string sqlite_read_only_uri(const std::filesystem::path& path)

@@ -21,6 +21,11 @@ SQLite::Database open_connection(const std::filesystem::path& path, Access acces
 // The file's name for `ATTACH ?` when it must not be written.
 std::string sqlite_read_only_uri(const std::filesystem::path& path);
 
+// The header of a database; empty for a file that is too short to be one, nothing when it cannot be read.
+// SQLite reads it: where locks belong to the process, whoever closes the file beside it gives up those of a
+// thread that is writing.
+std::optional<std::string> read_header(const std::filesystem::path& path);
+
 // Copies the database with everything that is committed, also while others write to it, into a file that
 // stands alone. The target appears complete or not at all and keeps the source's time stamp.
 void copy_database(const std::filesystem::path& source, const std::filesystem::path& target);

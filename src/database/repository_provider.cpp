@@ -40,10 +40,11 @@ fs::path path_of(std::string_view text)
 
 BindingContext general_context(const MultiUserState& state, const std::string& mode)
 {
-    const auto shared_path = path_of(state.shared_db_path);
     const bool blocked
         = state.shared_db_startup_blocked && (mode == SHARED_TEAM || mode == SHARED_SINGLE_WRITER);
-    const bool on_shared_file = (state.shared_db_enabled || blocked) && !shared_path.empty();
+    // Even a look at its path can take minutes when the share is away: the local mode does without.
+    const auto shared_path = state.shared_db_enabled || blocked ? path_of(state.shared_db_path) : fs::path();
+    const bool on_shared_file = !shared_path.empty();
 
     BindingContext context;
     context.operating_mode = mode;

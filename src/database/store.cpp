@@ -9,7 +9,6 @@
 #include "foundation/text.h"
 
 #include <algorithm>
-#include <fstream>
 
 namespace orvedo::database {
 
@@ -30,12 +29,11 @@ bool is_checkout_working_copy(const std::filesystem::path& path)
     return in_checkout;
 }
 
-bool is_valid_sqlite_file(const std::filesystem::path& path)
+// One that cannot be read at the moment may be: each operation tells.
+bool is_other_file(const std::filesystem::path& path)
 {
-    constexpr std::string_view HEADER = "SQLite format 3";
-    std::string start(HEADER.size(), '\0');
-    std::ifstream file(path, std::ios::binary);
-    return file.read(start.data(), std::ssize(start)) && start == HEADER;
+    const auto header = read_header(path);
+    return header && !header->starts_with("SQLite format 3");
 }
 
 std::chrono::milliseconds lock_wait(double timeout_sec)
@@ -52,7 +50,7 @@ SQLiteStore::SQLiteStore(std::filesystem::path db_path, StoreOptions options)
 {
     if (options_.snapshots_dir.empty())
         options_.snapshots_dir = db_path_.parent_path() / "snapshots";
-    if (std::filesystem::exists(db_path_) && !is_valid_sqlite_file(db_path_)) {
+    if (std::filesystem::exists(db_path_) && is_other_file(db_path_)) {
         disabled_reason_ = "Not a SQLite database file: " + from_path(db_path_);
         return;
     }

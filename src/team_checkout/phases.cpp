@@ -52,7 +52,9 @@ PhaseOfCheckout own_lock_phase(const CheckoutSummary& summary)
 
 PhaseOfCheckout foreign_lock_phase(const CheckoutSummary& summary, bool local_session)
 {
-    const std::string still_readable = local_session ? " Lokale Session bleibt nur lesend verfügbar." : "";
+    // Whoever has given his copy back works on the team's database again.
+    const std::string still_readable
+        = local_session && summary.checkout_active ? " Lokale Session bleibt nur lesend verfügbar." : "";
     if (summary.lock_stale) {
         std::string reason = "Checkout-Lock ist verwaist.";
         for (const auto& [code, text] : STALE_REASONS)
@@ -83,7 +85,12 @@ PhaseOfCheckout derive_checkout_phase(const CheckoutSummary& summary)
     // With a working copy of his own the user goes on without the share.
     if (!summary.context_ok && !(summary.lock_owned && summary.has_working_copy()))
         return blocked(CheckoutPhase::context_error,
-            text_or(summary.context_error, "Team-Checkout-Kontext ist ungültig."));
+            text_or(summary.context_error,
+                summary.context_error_code == CheckoutCode::path_missing
+                    ? "Team-Checkout ist blockiert: Team-Basis-Pfad fehlt."
+                    : summary.context_error_code == CheckoutCode::path_unreachable
+                    ? "Team-Checkout ist blockiert: Team-Basis-Pfad ist nicht erreichbar."
+                    : "Team-Checkout-Kontext ist ungültig."));
     if (summary.operation_state != OperationState::idle)
         return operation_phase(summary);
     if (summary.recovery_required || summary.write_blocked)

@@ -161,12 +161,15 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::result_of(Outcome outcome)
 void TeamCheckoutRuntimeService::set_operation_state(
     const TeamCheckoutContext& context, OperationState operation)
 {
+    auto previous = operation;
     {
         const std::lock_guard lock(mutex_);
-        operation_ = operation;
+        std::swap(previous, operation_);
         cached_ = {};
     }
     const bool idle = operation == OperationState::idle;
+    if (idle && previous != operation)
+        LOG.info("operation_state_reset: previous={}", name_of(previous));
     const auto app = host_.multi_user_state()->app_instance_id;
     context.state_service().change([&](Json& state) {
         state["operation_state"] = name_of(operation);
@@ -431,10 +434,14 @@ bool TeamCheckoutRuntimeService::count_changes()
 WorkingCopy TeamCheckoutRuntimeService::replacing_workspace(
     const TeamCheckoutContext& context, const char* scope, const std::function<WorkingCopy()>& replace)
 {
-    CheckoutSummary summary;
+    auto summary = host_.multi_user_state()->team_checkout_summary;
     summary.db_id = context.db_id;
     summary.db_path = context.db_path;
     summary.working_db_path = context.working_db_path;
+    {
+        const std::lock_guard lock(mutex_);
+        summary.operation_state = operation_;
+    }
     const auto log = [&](const char* stage, const std::string& error = {}) {
         host_.log_binding(describe_stage(stage, scope, summary, error));
     };
@@ -442,6 +449,7 @@ WorkingCopy TeamCheckoutRuntimeService::replacing_workspace(
     try {
         auto workspace = replace();
         summary.working_db_path = workspace.path;
+        summary.local_session_available = summary.local_session_writable = false; // until it is bound
         log("workspace_rebuild_replace_done");
         return workspace;
     } catch (const std::exception& error) {

@@ -187,8 +187,11 @@ void TeamCheckoutRuntimeService::add_operation_state(CheckoutSummary& summary,
             changed["operation_actor_pid"] = 0;
             changed["operation_actor_app"] = "";
         });
-        if (repaired)
+        if (repaired) {
             summary.operation_state = OperationState::idle;
+            LOG.warning(
+                "stuck_state_normalized: previous_operation_state={} reason={}", name_of(effective), reason);
+        }
     } else if (summary.active && effective != OperationState::idle) {
         summary.context_pending = true;
         summary.pending_reason = fmt::format("Team-Checkout-Operation läuft ({}).", title_of(effective));

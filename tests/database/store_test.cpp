@@ -1,9 +1,12 @@
+#include "database/connection.h"
 #include "database/schema_gate.h"
 #include "support/small_disk.h"
 #include "support/store_fixture.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <future>
+#include <unistd.h>
 
 namespace orvedo::database {
 namespace {
@@ -78,6 +81,27 @@ TEST(Store, KeepsTheWriteAheadLogOffSharedFiles)
         EXPECT_EQ(as_text(query_value(db, "PRAGMA journal_mode")), journal) << path;
         EXPECT_EQ(as_int(query_value(db, "PRAGMA foreign_keys")), 1) << path;
     }
+}
+
+TEST(Store, LeavesItsLocksToAThreadThatIsWriting)
+{
+    const test::TemporaryAppData data;
+    const auto path = data.scratch() / "team.db";
+    create_shared_database(path);
+    const int colleague = ::open(path.c_str(), O_RDWR | O_CLOEXEC); // such a file meets our own locks, too
+    const auto is_locked = [&] {
+        struct flock lock = {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = 0, .l_len = 0, .l_pid = 0};
+        return ::fcntl(colleague, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+    };
+    EXPECT_FALSE(is_locked());
+    {
+        auto writer = open_connection(path, Access::write_shared);
+        const SQLite::Transaction transaction(writer, SQLite::TransactionBehavior::IMMEDIATE);
+        const SQLiteStore store(path, {.read_only = true, .shared_mode = true});
+        EXPECT_TRUE(store.disabled_reason().empty());
+        EXPECT_TRUE(is_locked());
+    }
+    ::close(colleague);
 }
 
 TEST_F(StoreTest, WaitsAtLeastHalfASecondForALock)

@@ -48,6 +48,11 @@ TEST(Phases, FollowFromTheSummary)
              now.context_error = "Keine DB-ID.";
          },
             context_error, "Keine DB-ID."},
+        {[](Summary& now) {
+             now.context_ok = false;
+             now.context_error_code = CheckoutCode::path_missing;
+         },
+            context_error, "Team-Checkout ist blockiert: Team-Basis-Pfad fehlt."},
         {[](Summary& now) { now.operation_state = OperationState::sync_in_progress; }, context_pending,
             "Team-Checkout-Operation läuft (Arbeitskopie synchronisieren)."},
         {[](Summary& now) {
@@ -82,7 +87,7 @@ TEST(Phases, FollowFromTheSummary)
             stale_lock_detected, "Das Programm, das den Checkout hatte, läuft nicht mehr."},
         {[](Summary& now) {
              take_copy(now);
-             now.lock_exists = true;
+             now.checkout_active = now.lock_exists = true;
              now.lock_owner = "bernd@buero-2";
          },
             locked_by_other,

@@ -73,6 +73,20 @@ TEST_F(Recovery, TakesTheLockFromAnotherOnlyByForce)
     EXPECT_EQ(team.value_there("SELECT name FROM customers"), "von hier");
 }
 
+TEST_F(Recovery, OnlyACopyThatWasNotGivenBackCanStillBeRead)
+{
+    const auto reason = [&] { return checkout.get_runtime_snapshot({}).summary.state_reason; };
+    ASSERT_TRUE(checkout.acquire_checkout().ok);
+    ASSERT_TRUE(checkout.release_checkout().ok);
+    hand_lock_to("bernd", "buero-2", 1);
+    EXPECT_THAT(reason(), testing::Not(testing::HasSubstr("Lokale Session")));
+
+    std::filesystem::remove(lock_path);
+    ASSERT_TRUE(checkout.acquire_checkout().ok);
+    hand_lock_to("bernd", "buero-2", 1);
+    EXPECT_THAT(reason(), testing::EndsWith(" Lokale Session bleibt nur lesend verfügbar."));
+}
+
 TEST_F(Recovery, AbortGivesUpTheChanges)
 {
     start_with_a_change();

@@ -16,8 +16,6 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 
-#include <fstream>
-
 namespace orvedo::database {
 
 namespace {
@@ -64,17 +62,6 @@ std::string time_of_last_migration()
     const auto marker = get_data_dir() / "migrations" / LEGACY_MIGRATION_MARKER;
     const auto content = read_json_file(marker);
     return content.ok() ? text_at(content.value, "ts", "done") : "n/a";
-}
-
-std::string read_header(const fs::path& path)
-{
-    std::ifstream file(path, std::ios::binary);
-    std::string header(SQLITE_HEADER.size(), '\0');
-    file.read(header.data(), static_cast<std::streamsize>(header.size()));
-    if (file.bad() || !file.is_open())
-        throw std::runtime_error("nicht lesbar");
-    header.resize(static_cast<size_t>(file.gcount()));
-    return header;
 }
 
 DbAdminResult check_content(const fs::path& path)
@@ -218,12 +205,11 @@ DbAdminResult validate_db_file(const fs::path& path)
         return failure("Datei nicht gefunden: " + from_path(path));
     if (!fs::is_regular_file(path))
         return failure("Kein Datei-Pfad: " + from_path(path));
-    try {
-        if (read_header(path) != SQLITE_HEADER)
-            return failure("Datei ist keine SQLite-Datenbank.");
-    } catch (const std::exception& error) {
-        return failure(std::string("Header-Check fehlgeschlagen: ") + error.what());
-    }
+    const auto header = read_header(path);
+    if (!header)
+        return failure("Header-Check fehlgeschlagen: nicht lesbar");
+    if (!header->starts_with(SQLITE_HEADER))
+        return failure("Datei ist keine SQLite-Datenbank.");
     try {
         return check_content(path);
     } catch (const std::exception& error) {

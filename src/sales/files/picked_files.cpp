@@ -49,13 +49,16 @@ bool is_old(const fs::path& note)
     return fs::last_write_time(note) < std::min(PROGRAM_START, day_ago);
 }
 
-// The paths that stored documents name, and the document that waits to be offered again.
+// The paths that stored documents name, and those that wait to be offered again.
 std::string all_that_is_named()
 {
-    const auto unsaved = platform::read_file(unsaved_document_path());
-    if (unsaved.status == platform::FileContent::Status::unreadable)
-        throw std::runtime_error(unsaved.error);
-    auto text = unsaved.text;
+    std::string text;
+    for (const auto& waiting : {unsaved_document_path(), unsaved_team_document_path()}) {
+        const auto unsaved = platform::read_file(waiting);
+        if (unsaved.status == platform::FileContent::Status::unreadable)
+            throw std::runtime_error(unsaved.error);
+        text += unsaved.text;
+    }
     for (const char* folder : {"document_attachments", "doc_assets"})
         for (const auto& file : team_checkout::files_named_in(get_artifact_db_path(), folder))
             text += file.rel_path + "\n";
@@ -108,6 +111,11 @@ void clear_picked_files()
 fs::path unsaved_document_path()
 {
     return get_config_dir() / "xrechnung_autosave.json";
+}
+
+fs::path unsaved_team_document_path()
+{
+    return get_config_dir() / "xrechnung_autosave_team.json";
 }
 
 }

@@ -17,7 +17,9 @@ void keep_picked_files(const Json& stored);
 // day.
 void clear_picked_files();
 
-// What is typed and not saved, as the editor leaves it behind for the next start.
+// What is typed and not saved, as the editor leaves it behind for the next start. What was typed for the team
+// waits for its database, which knows its number and its customer.
 std::filesystem::path unsaved_document_path();
+std::filesystem::path unsaved_team_document_path();
 
 }

@@ -323,13 +323,17 @@ private:
         auto rows = rows_;
         rows.push_back(own_);
         rows.back().status = DocumentStatus::FINAL;
-        const auto replaced_by = read_invoice_chains(rows).invoices.back().replaced_by;
-        return !replaced_by
-            ? std::string()
-            : fmt::format("Für die Rechnung {0} gilt schon die Korrekturrechnung {1}, die nach dieser hier "
-                          "begonnen wurde: Diese hier fordert und ändert nichts. Soll sie gelten, tragen Sie "
-                          "im Dokumenteditor unter „Referenzen“ {1} als „Vorl. RE-Nr“ ein.",
+        if (const auto replaced_by = read_invoice_chains(rows).invoices.back().replaced_by)
+            return fmt::format(
+                "Für die Rechnung {0} gilt schon die Korrekturrechnung {1}, die nach dieser hier "
+                "begonnen wurde: Diese hier fordert und ändert nichts. Soll sie gelten, tragen "
+                "Sie im Dokumenteditor unter „Referenzen“ {1} als „Vorl. RE-Nr“ ein.",
                 rows[named].number, rows[standing(*replaced_by)].number);
+        return stands(named) || chains_.invoices[named].is_cancelled
+            ? std::string()
+            : fmt::format("Die Rechnung {0} ist schon mit {1} korrigiert. Diese hier tritt an die Stelle von "
+                          "beiden: Was {1} geändert hat, muss auch hier stehen.",
+                rows[named].number, rows[standing(named)].number);
     }
 
     // Many only archive what was paid, and link no payment.

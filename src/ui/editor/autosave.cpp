@@ -18,6 +18,13 @@ const Logger LOG("autosave");
 
 constexpr int INTERVAL_MS = 300'000;
 
+std::filesystem::path file_of(const ShownDocument& shown)
+{
+    const auto state = shown.app().multi_user_state();
+    return state->shared_db_enabled || state->shared_db_startup_blocked ? sales::unsaved_team_document_path()
+                                                                        : sales::unsaved_document_path();
+}
+
 }
 
 Autosave::Autosave(ShownDocument& shown) : shown_(shown)
@@ -49,22 +56,21 @@ void Autosave::write()
 {
     if (!shown_.has_unsaved_changes() || waits_for_answer())
         return;
-    auto build = shown_.build_document();
-    if (!build.ok()) // the share has gone, and some settings with it: the next save reads them anew
-        build = shown_.build_without_database();
+    auto build = shown_.build_without_database(); // which may be gone: the next save reads its settings anew
     if (!build.ok())
         return LOG.warning("{}", build.error);
     // The version that was changed: a save after a crash then asks the same questions as without one.
     ensure_object(build.snapshot, "meta")["snapshot_id"] = shown_.form().last_saved_snapshot_id;
-    platform::write_file_atomic(
-        sales::unsaved_document_path(), build.snapshot.dump(2), platform::Access::owner_only);
-    is_ours_ = true;
+    const auto file = file_of(shown_);
+    platform::write_file_atomic(file, build.snapshot.dump(2), platform::Access::owner_only);
+    ours_ = file;
 }
 
 bool Autosave::waits_for_answer() const
 {
     std::error_code error;
-    return !is_ours_ && std::filesystem::exists(sales::unsaved_document_path(), error);
+    const auto file = file_of(shown_);
+    return file != ours_ && std::filesystem::exists(file, error);
 }
 
 void Autosave::leave_behind()
@@ -72,7 +78,7 @@ void Autosave::leave_behind()
     if (waits_for_answer())
         throw std::runtime_error("Vom letzten Mal wartet noch ein Auto-Save, das Sie später laden wollten.");
     write();
-    if (!is_ours_)
+    if (ours_.empty())
         throw std::runtime_error("Das Dokument ist nicht vollständig.");
     outlives_us_ = true;
 }
@@ -80,16 +86,15 @@ void Autosave::leave_behind()
 void Autosave::remove()
 {
     std::error_code error;
-    if (std::exchange(is_ours_, false) && !std::filesystem::remove(sales::unsaved_document_path(), error)
-        && error)
+    if (!ours_.empty() && !std::filesystem::remove(std::exchange(ours_, {}), error) && error)
         LOG.warning("Auto-Save nicht gelöscht: {}", error.message());
 }
 
 void Autosave::offer()
 {
-    const auto path = sales::unsaved_document_path();
+    const auto path = file_of(shown_);
     const auto file = read_json_file(path);
-    if (file.status == JsonFile::Status::missing || is_ours_)
+    if (file.status == JsonFile::Status::missing || path == ours_ || shown_.has_unsaved_changes())
         return;
     if (!file.ok() || !file.value.is_object()) {
         if (file.status != JsonFile::Status::unreadable)
@@ -102,9 +107,10 @@ void Autosave::offer()
             + "\nMöchten Sie diese laden?\n\nBis Sie sich entscheiden, wird nichts anderes automatisch "
               "gespeichert.",
         shown_.window(), {.yes = "Laden", .no = "Verwerfen", .cancel = "Später"});
-    if (answer == Answer::cancel || (answer == Answer::yes && !restore(file.value)))
+    const bool is_left = path != file_of(shown_); // a start without the share can end in the local mode
+    if (is_left || answer == Answer::cancel || (answer == Answer::yes && !restore(file.value)))
         return;
-    is_ours_ = true;
+    ours_ = path;
     if (answer == Answer::no)
         remove();
 }

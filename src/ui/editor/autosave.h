@@ -3,6 +3,7 @@
 #include "foundation/json.h"
 
 #include <QTimer>
+#include <filesystem>
 
 namespace orvedo::ui {
 
@@ -30,7 +31,7 @@ private:
 
     ShownDocument& shown_;
     QTimer timer_;
-    bool is_ours_ = false; // else the file still waits for an answer
+    std::filesystem::path ours_; // any other still waits for an answer
     bool outlives_us_ = false;
 };
 

@@ -105,9 +105,14 @@ bool DocumentEditor::keep_for_next_start()
 
 void DocumentEditor::on_started()
 {
+    offer_unsaved();
+    has_started_ = true;
+}
+
+void DocumentEditor::offer_unsaved()
+{
     autosave_.offer();
     offer_recovered_documents(document_);
-    has_started_ = true;
 }
 
 // Whoever logs in again goes on with what could not be saved before.
@@ -116,8 +121,7 @@ void DocumentEditor::on_team_changed()
     const bool logged_in = document_.app().multi_user_state()->auth.logged_in();
     const bool was_logged_in = std::exchange(is_logged_in_, logged_in);
     if (has_started_ && logged_in && !was_logged_in)
-        QTimer::singleShot(
-            0, this, guarded("editor.recovered", [this] { offer_recovered_documents(document_); }));
+        QTimer::singleShot(0, this, guarded("editor.recovered", [this] { offer_unsaved(); }));
 }
 
 void DocumentEditor::on_runtime_repo_rebind()

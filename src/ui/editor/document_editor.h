@@ -56,6 +56,8 @@ public:
     bool may_replace_buyer(const parties::PartyKey& customer) const override;
 
 private:
+    void offer_unsaved();
+
     ShownDocument document_;
     FormBinding binding_;
     Autosave autosave_;

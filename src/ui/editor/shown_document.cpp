@@ -103,7 +103,7 @@ sales::SnapshotBuild ShownDocument::build_document() const
 
 sales::SnapshotBuild ShownDocument::build_without_database() const
 {
-    return build_with([] { return Json::object(); });
+    return build_with([this] { return Json{{"pdf_lang", from_qt(app_.pdf_language())}}; });
 }
 
 sales::SnapshotBuild ShownDocument::build_with(const std::function<Json()>& settings) const
@@ -323,9 +323,12 @@ void ShownDocument::forget_typing()
 // and the seller as he was then included.
 sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, bool with_defaults)
 {
+    // Read first: without its database the open document stays whole.
+    const auto choices = with_defaults ? default_choices(app_) : DefaultChoices();
+    if (with_defaults)
+        app_.set_pdf_language(to_qt(SettingsStore(get_config_path()).get(settings::PDF_LANGUAGE)));
     forget_typing();
     document_.forget_stored_version();
-    const auto choices = with_defaults ? default_choices(app_) : DefaultChoices();
     auto form = sales::new_form(doc_type, choices.payment, choices.due_days);
     if (choices.any())
         sales::load_default_texts(form, *current_doc_texts(), sales::Texts::fill_empty);
@@ -344,7 +347,6 @@ sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, bool wi
 
 void ShownDocument::begin(const std::string& doc_type)
 {
-    app_.set_pdf_language(to_qt(SettingsStore(get_config_path()).get(settings::PDF_LANGUAGE)));
     document_.begin(empty_form(doc_type, true));
     refresh_lists();
     show_anew();

@@ -277,13 +277,21 @@ void CompanyActions::put_aside(const sales::PartyForms& next)
 void CompanyActions::show_own()
 {
     auto own = tab_.party_forms();
-    auto today = company_today(own);
+    const auto find_today = [&]() -> std::optional<sales::PresentCompany> {
+        try {
+            return company_today(own);
+        } catch (const std::exception& error) { // a document closes while its database is out of reach, too
+            LOG.warning("Firmenprofil nicht gelesen: {}", error.what());
+            return {};
+        }
+    };
+    auto today = find_today();
     const auto kept = std::ranges::find_if(
         aside_, [&](const Typed& typed) { return !today || belong_together(typed.forms, own); });
     if (kept != aside_.end()) {
         own = std::move(kept->forms);
         aside_.erase(kept);
-        today = company_today(own);
+        today = find_today();
     } else if (today && shows_document(own)) {
         fill_company(own, *today);
     }

@@ -33,6 +33,7 @@ constexpr int LOOK_MS = 5'000;
 constexpr int SESSION_MS = 60'000;
 constexpr std::chrono::milliseconds LONGEST_GOODBYE(4'000);
 constexpr std::chrono::milliseconds SHORT_GOODBYE(500); // when the share is known to hang
+constexpr std::chrono::milliseconds LONGEST_LOGOUT(20'000);
 constexpr std::chrono::minutes LONGEST_CHECKOUT(10);
 constexpr const char* TITLE = "Shared-DB";
 constexpr const char* CHECKOUT_TITLE = "Team Checkout";
@@ -523,7 +524,9 @@ void TeamDesk::log_out()
 void TeamDesk::end_session()
 {
     try {
-        ask_share_with_progress(&app_, "Abmeldung …", [session = session_] { session->log_out(); });
+        ask_share_with_progress(
+            &app_, "Abmeldung …", [session = session_] { session->log_out(); },
+            session_->share_hangs() ? SHORT_GOODBYE : LONGEST_LOGOUT);
     } catch (const std::exception& error) {
         LOG.warning("Abmeldung ohne Team-Datenbank: {}", error.what());
         control_.backends().change([](RuntimeMode& now) { shared_db::clear_login(now.auth); });

@@ -123,6 +123,8 @@ TEST_F(AskedSum, TwoCorrectionsAskForTheirSumOnce)
     EXPECT_EQ(facts(first), "");
     EXPECT_EQ(einvoice::map_document(correct("KR-2", 1000, "RE-1")).totals.due, Decimal(1000));
     EXPECT_THAT(facts(first), HasSubstr("gilt schon die Korrekturrechnung KR-2"));
+    EXPECT_THAT(
+        facts(draft("KR-3", 900, "CORRECTION_INVOICE", "RE-1")), HasSubstr("schon mit KR-2 korrigiert"));
     set_path(first, "invoice.preceding_number", "KR-2");
     EXPECT_EQ(facts(first), "") << "the way out";
     EXPECT_EQ(einvoice::map_document(correct("KR-1", 1000, "RE-1")).totals.due, Decimal()) << "begun before";

@@ -20,6 +20,7 @@ TEST_F(RepositoryTest, ClearsPickedFilesThatNothingEverNamed)
     const auto saved = pick(own);
     const auto in_preset = pick(own);
     const auto waits_unsaved = pick(own);
+    const auto waits_for_team = pick(own);
     const auto forgotten = pick(own);
     const auto forgotten_there = pick(share);
     auto document = invoice("RE-1");
@@ -28,6 +29,7 @@ TEST_F(RepositoryTest, ClearsPickedFilesThatNothingEverNamed)
     repository_.save_document_snapshot(document);
     keep_picked_files({{"attachments", {{"list", {in_preset.string()}}}}});
     test::write_text(unsaved_document_path(), Json(waits_unsaved.string()).dump());
+    test::write_text(unsaved_team_document_path(), Json(waits_for_team.string()).dump());
 
     clear_picked_files();
     EXPECT_TRUE(std::filesystem::exists(forgotten)) << "he may still save it";
@@ -39,7 +41,7 @@ TEST_F(RepositoryTest, ClearsPickedFilesThatNothingEverNamed)
     std::filesystem::rename(data_.scratch() / "share", away);
     clear_picked_files();
     EXPECT_FALSE(std::filesystem::exists(forgotten.parent_path()));
-    for (const auto& file : {saved, in_preset, waits_unsaved})
+    for (const auto& file : {saved, in_preset, waits_unsaved, waits_for_team})
         EXPECT_TRUE(std::filesystem::exists(file)) << file;
 
     std::filesystem::rename(away, data_.scratch() / "share");

@@ -4,6 +4,7 @@
 #include "ui/editor/autosave.h"
 #include "ui/editor/document_editor.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/mode_control.h"
 #include "ui/shell/window_test.h"
 
 #include <gmock/gmock.h>
@@ -39,6 +40,15 @@ protected:
         }
         std::filesystem::copy_file(copy(), file());
         editor_.new_document("INVOICE");
+    }
+    void work_in_team(bool in_team)
+    {
+        window_.mode_control().backends().change(
+            [&](RuntimeMode& mode) { mode.shared_db_enabled = in_team; });
+    }
+    std::string start()
+    {
+        return ui::test::accept_messages([this] { editor_.on_started(); });
     }
     std::filesystem::path file() const { return get_config_dir() / "xrechnung_autosave.json"; }
     std::filesystem::path copy() const { return data_.scratch() / "copy.json"; }
@@ -82,6 +92,31 @@ TEST_F(AutosaveTest, LaterKeepsTheOldOne)
     autosave.write();
     EXPECT_THROW(autosave.leave_behind(), std::runtime_error);
     EXPECT_THAT(orvedo::test::read_text(file()), HasSubstr("RE-7"));
+}
+
+TEST_F(AutosaveTest, WhatWasTypedForATeamWaitsForItsDatabase)
+{
+    const auto leave = [this](const char* number) {
+        editor_.new_document("INVOICE");
+        editor_.document().change_form([&](sales::EditorForm& form) { form.doc_number = number; });
+        Autosave(editor_.document()).leave_behind();
+        editor_.new_document("INVOICE");
+    };
+    work_in_team(true);
+    leave("RE-7");
+    work_in_team(false);
+    EXPECT_EQ(start(), "");
+    leave("RE-8");
+    work_in_team(true);
+    QTimer::singleShot(0, [this] { work_in_team(false); }); // while he is asked
+    EXPECT_THAT(start(), HasSubstr("gefunden"));
+    EXPECT_FALSE(editor_.document().has_unsaved_changes());
+    for (const bool in_team : {true, false}) {
+        work_in_team(in_team);
+        EXPECT_THAT(start(), HasSubstr("gefunden"));
+        EXPECT_EQ(editor_.document().form().doc_number, in_team ? "RE-7" : "RE-8");
+        editor_.drop_document();
+    }
 }
 
 TEST_F(AutosaveTest, KeepsWhatWasTypedWhileTheDatabaseIsGone)

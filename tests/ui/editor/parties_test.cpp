@@ -197,6 +197,23 @@ TEST_F(EditorParties, EachNewDocumentShowsBothAsTheyAreToday)
 }
 
 // The address of a building site, say.
+TEST_F(EditorParties, ADocumentClosesWhileItsDatabaseIsGone)
+{
+    add_customers("K");
+    editor_->new_document("INVOICE");
+    choose("company", "Nord GmbH");
+    choose("customer", "Müller GmbH · Kiel");
+    editor_->document().change_form([](sales::EditorForm& form) { form.last_saved_snapshot_id = "v1"; });
+    std::filesystem::rename(app_.store->db_path(), data_.scratch() / "elsewhere.db");
+    EXPECT_THROW(editor_->new_document("INVOICE"), SQLite::Exception);
+    EXPECT_EQ(buyer_city(), "Kiel") << "it can still be saved";
+    EXPECT_EQ(editor_->document().form().last_saved_snapshot_id, "v1");
+
+    editor_->drop_document();
+    EXPECT_FALSE(editor_->document().has_active_document());
+    EXPECT_EQ(editor_->document().parties().company.name, "Nord GmbH");
+}
+
 TEST_F(EditorParties, ADraftFollowsAChangedContactWhereItSaysNothingOfItsOwn)
 {
     parties::Customers customers(*app_.store);
