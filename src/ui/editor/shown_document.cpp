@@ -295,8 +295,11 @@ void ShownDocument::change_customer(const sales::PartyForms& before, const Kept&
     forget_choice(was_changed);
 }
 
-void ShownDocument::change_company(const sales::PartyForms& before)
+void ShownDocument::change_company(sales::PartyForms before)
 {
+    const auto former = sales::present_company(app_.repositories().repo().get(), before);
+    if (former && former->form.name == parties().company.name) // the same one, whatever it was called then
+        before.company.name = former->form.name;
     const bool was_changed = state().dirty;
     change_form([&](sales::EditorForm&) { document_.change_company(with_tax_status(before), parties()); });
     forget_choice(was_changed);

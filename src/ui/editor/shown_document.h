@@ -73,7 +73,7 @@ public:
         bool payments = false;
     };
     void change_customer(const sales::PartyForms& before, const Kept& kept);
-    void change_company(const sales::PartyForms& before);
+    void change_company(sales::PartyForms before);
     // Buyer or seller were changed, here or on another tab: the reference that came from the buyer follows,
     // and positions have no rate yet when the seller stops being a small business.
     void parties_changed(ChangedBy by);

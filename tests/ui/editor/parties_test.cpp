@@ -7,9 +7,7 @@
 #include "parties/companies.h"
 #include "parties/customers.h"
 #include "sales/form/form_fields.h"
-#include "sales/form/form_load.h"
 #include "sales/form/form_presets.h"
-#include "sales/form/present_parties.h"
 #include "sales/form/preset_files.h"
 #include "sales/rules/draft.h"
 #include "sales/steps/follow_up.h"
@@ -623,6 +621,7 @@ TEST_F(EditorParties, ADraftFollowsItsCompanyToANewNameAndToNoOtherCompany)
     editor_->new_document("INVOICE");
     choose("company", "Nord GmbH");
     document.change_form([](sales::EditorForm& form) {
+        form.payment_creditor_id = "DE98ZZZ";
         form.doc_number = "RE-1";
         form.positions.front().description = "Anstrich";
     });
@@ -643,9 +642,12 @@ TEST_F(EditorParties, ADraftFollowsItsCompanyToANewNameAndToNoOtherCompany)
     save_as("Nord AG", "message_ok");
     EXPECT_EQ(document.parties().company.name, "Nord AG");
     EXPECT_EQ(companies.list_companies().size(), 3u);
-    const auto stored = sales::load_form(*repository_->load_document("INVOICE", "RE-1"));
-    EXPECT_EQ(stored.parties.company.name, "Nord GmbH");
-    EXPECT_EQ(sales::present_company(app_.store.get(), stored.parties)->form.name, "Nord AG");
+    const auto stored = *repository_->load_document("INVOICE", "RE-1");
+    EXPECT_EQ(text_at(stored, "seller.name"), "Nord GmbH");
+    ASSERT_TRUE(editor_->open_snapshot(stored));
+    choose("company", "Nord AG"); // who is told of the new name takes it over
+    EXPECT_EQ(document.parties().company.name, "Nord AG");
+    EXPECT_EQ(document.form().payment_creditor_id, "DE98ZZZ") << "it is the same company";
 }
 
 TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)
