@@ -164,8 +164,8 @@ void ShownDocument::parties_changed(ChangedBy by)
     notice_.start();
 }
 
-// Who was chosen, and not typed, is in the lists: a new document has nothing to save by that, and a stored one
-// only when it says something else than before.
+// Who was chosen, and not typed, is in the lists: a new document has nothing to save by that, and a stored
+// one only when it says something else than before.
 void ShownDocument::forget_choice(bool was_changed)
 {
     const auto now = chosen_parties();

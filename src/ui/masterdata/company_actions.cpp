@@ -484,7 +484,8 @@ bool CompanyActions::has_new_name(const std::string& former, const std::string& 
     if (!(is_start_profile || is_in_presets || find_stored({.name = former}))
         || !notify_confirm("Neuer Name?",
             to_qt("Heißt „" + former + "“ jetzt „" + name
-                + "“?\n\nMit „Ja“ bleibt es dieselbe Firma, auch für Entwürfe, Serien und Presets. Mit „Nein“ "
+                + "“?\n\nMit „Ja“ bleibt es dieselbe Firma, auch für Entwürfe, Serien und Presets. Mit "
+                  "„Nein“ "
                   "ist es eine weitere."),
             &tab_, {.loses_data = true}))
         return false;

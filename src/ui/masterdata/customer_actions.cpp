@@ -277,7 +277,8 @@ void CustomerActions::save_to_database()
             return;
         if (own && own->id != forms.selected_customer_id) { // typed over him: does the document go along?
             take_back_typed();
-            look_up(fill_with(sales::present_customer(store.get(), {.id = forms.selected_customer_id}).value()));
+            look_up(
+                fill_with(sales::present_customer(store.get(), {.id = forms.selected_customer_id}).value()));
         } else {
             if (!is_document)
                 refill(forms);

@@ -196,7 +196,8 @@ bool PartyActions::may_go_to_document(const Change& fill) const
         both.push_back({{buyer.customer_number, {}, kind_.name(forms), buyer.city, {}}, buyer.street, {}});
     }
     both = labelled(std::move(both)); // of namesakes "Müller GmbH · Kiel" and "Müller GmbH · Ulm"
-    const auto &name = both.front().label, &chosen_name = both.back().label;
+    const auto& name = both.front().label;
+    const auto& chosen_name = both.back().label;
     if (name == chosen_name)
         return true;
     const auto& doc_type = document.form().current_doc_type;

@@ -376,11 +376,8 @@ TEST_F(MasterData, TakesTheChosenOneOfTwoCustomersWithOneName)
 TEST_F(MasterData, AsksWhetherANamesakeIsTheSameCustomer)
 {
     parties::Customers customers(*app_.store);
-    customers.upsert_customer({.customer_number = "K1",
-        .name = "Müller GmbH",
-        .street = "Ring",
-        .house_no = "1",
-        .city = "Kiel"});
+    customers.upsert_customer(
+        {.customer_number = "K1", .name = "Müller GmbH", .street = "Ring", .house_no = "1", .city = "Kiel"});
     type("buyer_name", "Müller GmbH");
     type("buyer_street", "Am Wall 5");
     press("save_customer", {{"save"}, {"message_ok"}}); // the listed one

@@ -39,8 +39,8 @@ bool may_replace(const Customer& owner, const std::string& name, QWidget* parent
 // Who was chosen from the list of all customers: his row, empty for a new one. Nothing where that is open.
 using Choice = std::optional<std::string>;
 
-// Another number or address was typed for the one in the forms. What is left there of who was shown before says
-// nothing about him, and half an address is none.
+// Another number or address was typed for the one in the forms. What is left there of who was shown before
+// says nothing about him, and half an address is none.
 bool is_another(const Customer& stored, const sales::PartyForms& forms)
 {
     const auto typed = forms.filled_buyer.typed_on({}, PartySource::database, forms.buyer);

@@ -24,8 +24,7 @@ enum class CustomerSave {
 // stored one, and show what they showed.
 CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent);
 // The same, after a choice from the list of all customers.
-CustomerSave save_customer_as(
-    const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent);
+CustomerSave save_customer_as(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent);
 
 // What the user is told then.
 QString text_of(CustomerSave result, const QString& name);
