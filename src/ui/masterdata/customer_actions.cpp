@@ -272,7 +272,7 @@ void CustomerActions::save_to_database()
         const bool is_document = is_in_document(); // which stays as it is
         const auto own
             = is_document ? Customers(*store).find_active_customer(shown_customer_key(forms_)) : std::nullopt;
-        const auto result = save_customer_as(*store, forms, &tab_);
+        const auto result = save_customer(*store, forms, &tab_, Whom::listed);
         if (result == CustomerSave::cancelled)
             return;
         if (own && own->id != forms.selected_customer_id) { // typed over him: does the document go along?

@@ -162,10 +162,15 @@ std::optional<sales::BuyerForm> form_for(
         : typed;
 }
 
-CustomerSave save(
-    const database::SQLiteStore& store, sales::PartyForms& forms, const Choice& choice, QWidget* parent)
+}
+
+CustomerSave save_customer(
+    const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent, Whom whom)
 {
     Customers customers(store);
+    Choice choice;
+    if (whom == Whom::listed && !choose_from_list(customers, forms, choice, parent))
+        return CustomerSave::cancelled;
     const auto target = choose_target(customers, forms, choice, parent);
     const auto whole
         = forms.filled_buyer.whole(forms.buyer, sales::present_customer(&store, shown_customer_key(forms)));
@@ -191,20 +196,6 @@ CustomerSave save(
         forms.buyer.customer_number = customer.customer_number;
     filled.save(PartySource::database, forms.buyer);
     return is_changed ? CustomerSave::stored : is_archived ? CustomerSave::archived : CustomerSave::unchanged;
-}
-
-}
-
-CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent)
-{
-    return save(store, forms, {}, parent);
-}
-
-CustomerSave save_customer_as(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent)
-{
-    Choice choice;
-    return choose_from_list(Customers(store), forms, choice, parent) ? save(store, forms, choice, parent)
-                                                                     : CustomerSave::cancelled;
 }
 
 QString text_of(CustomerSave result, const QString& name)
