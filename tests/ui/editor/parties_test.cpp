@@ -553,7 +553,8 @@ TEST_F(EditorParties, NobodyIsAskedToWhomAnEmptyDocumentShallGo)
         return answer_dialogs(
             [&] { child<QAbstractButton>(*master_data_, "load_customer")->click(); }, "message_cancel");
     };
-    editor_->new_document("INVOICE");
+    editor_->new_document("OFFER");
+    editor_->document().change_doc_type("INVOICE");
     for (const char* city : {"Kiel", "Ulm"}) {
         EXPECT_EQ(load(city), "");
         EXPECT_EQ(buyer_city(), city);
