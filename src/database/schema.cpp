@@ -70,7 +70,8 @@ CREATE TABLE suppliers (
     datev_creditor_number TEXT,
     is_deleted INTEGER NOT NULL DEFAULT 0,
     created_at TEXT DEFAULT (datetime('now')),
-    updated_at TEXT DEFAULT (datetime('now'))
+    updated_at TEXT DEFAULT (datetime('now')),
+    former_names TEXT -- one a line
 );
 
 CREATE TABLE customers (

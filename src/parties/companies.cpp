@@ -20,6 +20,7 @@ std::vector<Company> read_ordered(SQLite::Database& db, const char* order)
             company.*field.member = text_at(row, field.name);
         company.company_profile_id = text_at(row, "id");
         company.small_business = flag_at(row, "small_business");
+        company.former_names = text_at(row, "former_names");
         companies.push_back(std::move(company));
     }
     return companies;
@@ -32,11 +33,21 @@ Json company_row(const Company& company)
     return row;
 }
 
-std::optional<Company> find_by_key(SQLite::Database& db, const PartyKey& key)
+// Whom the user changes or deletes: he reads the present names.
+std::optional<Company> find_present(SQLite::Database& db, const PartyKey& key)
 {
-    const auto companies = read_companies(db);
+    auto companies = read_companies(db);
+    std::erase_if(companies, [&](const Company& company) {
+        return !equals_ignoring_case(trimmed(company.name), trimmed(key.name));
+    });
     const auto* company = find_company(companies, key);
     return company ? std::optional(*company) : std::nullopt;
+}
+
+bool was_called(const Company& company, const std::string& name)
+{
+    return std::ranges::any_of(split(company.former_names, "\n"),
+        [&](const std::string& former) { return equals_ignoring_case(former, name); });
 }
 
 // Profiles move between two tables that may have been created by different versions: columns are matched by
@@ -70,10 +81,12 @@ const Company* find_company(std::span<const Company> companies, const PartyKey& 
     int closest = 1;
     for (const auto& company : companies) {
         const auto own = trimmed(company.name);
-        if (!equals_ignoring_case(own, name))
+        const bool is_called = equals_ignoring_case(own, name);
+        if (!is_called && !was_called(company, name))
             continue;
         const bool is_row = !key.id.empty() && company.company_profile_id == key.id;
-        if (const int closeness = 1 + int(is_row) + (own == name ? 2 : 0); closeness >= closest) {
+        const int closeness = is_called ? 2 + int(is_row) + (own == name ? 2 : 0) : is_row ? 6 : 1;
+        if (closeness >= closest) {
             closest = closeness;
             found = &company;
         }
@@ -81,14 +94,16 @@ const Company* find_company(std::span<const Company> companies, const PartyKey& 
     return found;
 }
 
-void Companies::upsert_company(const Company& company)
+void Companies::upsert_company(const Company& company, const std::string& former_name)
 {
-    const auto row = company_row(company);
+    auto row = company_row(company);
     in_transaction(store_, [&](SQLite::Database& db) {
-        auto stored = find_by_key(db, {{}, company.company_profile_id, company.name});
+        auto stored = find_present(db, {{}, company.company_profile_id, text_or(former_name, company.name)});
         // Without a row only the very name is the same company.
         if (stored && company.company_profile_id.empty() && stored->name != company.name)
             stored.reset();
+        const auto former_names = stored ? stored->former_names + "\n" : std::string();
+        row["former_names"] = text_or_null(trimmed(former_names + former_name));
         if (stored)
             update_row(db, "suppliers", row, "id", stored->company_profile_id);
         else
@@ -112,7 +127,15 @@ std::optional<Company> Companies::get_company_profile(const std::string& profile
 std::optional<Company> Companies::find_company(const PartyKey& key) const
 {
     auto db = store_.conn();
-    return find_by_key(db, key);
+    const auto companies = read_companies(db);
+    const auto* company = parties::find_company(companies, key);
+    return company ? std::optional(*company) : std::nullopt;
+}
+
+std::optional<Company> Companies::find_present_company(const PartyKey& key) const
+{
+    auto db = store_.conn();
+    return find_present(db, key);
 }
 
 std::vector<Company> Companies::list_companies() const
@@ -124,7 +147,7 @@ std::vector<Company> Companies::list_companies() const
 void Companies::delete_company(const PartyKey& key)
 {
     in_transaction(store_, [&](SQLite::Database& db) {
-        const auto company = find_by_key(db, key);
+        const auto company = find_present(db, key);
         if (!company)
             throw StoreError("Diese Firma gibt es nicht mehr. Bitte laden Sie die Liste neu.");
         const Json id = company->company_profile_id;

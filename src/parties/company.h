@@ -47,6 +47,7 @@ struct Company {
     std::string contact_email;
     std::string contact_phone;
     std::string bank;
+    std::string former_names; // one a line: documents still say them; only a new name changes it
     Json extra; // members that other programs added, if any; kept, never stored
 
     bool operator==(const Company&) const = default;

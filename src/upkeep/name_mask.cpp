@@ -33,13 +33,12 @@ std::vector<Word> words_of(std::string_view text)
     return words;
 }
 
-constexpr const char* NAME_COLUMNS[][2]
-    = {{"suppliers", "name"}, {"customers", "name"}, {"customers", "contact_name"}, {"vendors", "name"},
-        {"vendors", "contact_name"}, {"users", "username"}, {"users", "display_name"},
-        // Whoever was typed into a document alone.
-        {"snapshots", "customer_name"}, {"offers", "customer_name"}, {"order_confirmations", "customer_name"},
-        {"incoming_documents", "vendor_name_raw"}};
-
+constexpr const char* NAME_COLUMNS[][2] = {{"suppliers", "name"}, {"suppliers", "former_names"},
+    {"customers", "name"}, {"customers", "contact_name"}, {"vendors", "name"}, {"vendors", "contact_name"},
+    {"users", "username"}, {"users", "display_name"},
+    // Whoever was typed into a document alone.
+    {"snapshots", "customer_name"}, {"offers", "customer_name"}, {"order_confirmations", "customer_name"},
+    {"incoming_documents", "vendor_name_raw"}};
 }
 
 NameMask NameMask::from_databases(const std::vector<std::filesystem::path>& databases)
@@ -53,7 +52,8 @@ NameMask NameMask::from_databases(const std::vector<std::filesystem::path>& data
             if (database::column_exists(db, table, column))
                 for (const Json& row :
                     database::query(db, std::string("SELECT DISTINCT ") + column + " AS name FROM " + table))
-                    mask.add(text_at(row, "name"));
+                    for (const auto& name : split(text_at(row, "name"), "\n"))
+                        mask.add(name);
     }
     return mask;
 }

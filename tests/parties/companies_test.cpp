@@ -71,6 +71,27 @@ TEST_F(CompaniesTest, BringsDeletedProfilesBack)
     EXPECT_TRUE(companies_.list_deleted_companies().empty());
 }
 
+TEST_F(CompaniesTest, DocumentsFindACompanyUnderItsFormerNames)
+{
+    companies_.upsert_company({.name = "Nord GmbH", .iban = "DE1"});
+    auto company = *companies_.get_company();
+    const PartyKey of_document{.id = company.company_profile_id, .name = "Nord GmbH"};
+    for (const char* name : {"Nord KG", "Nord AG"}) {
+        const auto former = std::exchange(company.name, name);
+        companies_.upsert_company(company, former);
+        ASSERT_EQ(companies_.list_companies().size(), 1u);
+        EXPECT_EQ(companies_.find_company({.name = "NORD GMBH"})->name, name);
+        EXPECT_EQ(companies_.find_company(of_document)->name, name);
+    }
+    EXPECT_THROW(companies_.delete_company(of_document), database::StoreError)
+        << "the user reads another name";
+
+    companies_.upsert_company({.name = "Nord GmbH", .iban = "DE2"}); // somebody founds a second one
+    ASSERT_EQ(companies_.list_companies().size(), 2u);
+    EXPECT_EQ(companies_.find_company({.name = "Nord GmbH"})->iban, "DE2");
+    EXPECT_EQ(companies_.find_company(of_document)->iban, "DE1");
+}
+
 TEST_F(CompaniesTest, OfTwoNamesakesSavesTheOneThatWasRead)
 {
     run("INSERT INTO suppliers (name, iban) VALUES ('Muster', 'DE1'), ('Muster', 'DE2')");

@@ -207,6 +207,21 @@ TEST_F(RoundTrip, CarriesRowsOfATableThatHasGrown)
     EXPECT_EQ(team.value_there("SELECT count(*) FROM suppliers"), 0);
 }
 
+TEST_F(RoundTrip, ARenamedCompanyStaysOne)
+{
+    team.there("INSERT INTO suppliers (name) VALUES ('Nord GmbH')");
+    acquire();
+    const database::SQLiteStore store(team.working_db());
+    const parties::Companies companies(store);
+    auto company = *companies.get_company();
+    company.name = "Nord AG";
+    parties::Companies(store).upsert_company(company, "Nord GmbH");
+    team.there("UPDATE suppliers SET phone = '1'"); // a colleague
+    commit();
+    EXPECT_EQ(team.value_there("SELECT group_concat(name || former_names || phone) FROM suppliers"),
+        "Nord AGNord GmbH1");
+}
+
 // Both have fetched the same statement from the bank.
 TEST_F(RoundTrip, KnowsABookingThatOthersHaveImportedAsWell)
 {

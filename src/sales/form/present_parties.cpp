@@ -141,7 +141,7 @@ void fill_company(PartyForms& forms, const PresentCompany& company)
 
 void take_present_parties(const database::SQLiteStore* store, EditorForm& form, PartyForms& parties)
 {
-    const auto before = parties;
+    auto before = parties;
     if (const auto customer = present_customer(store, customer_key(before))) {
         fill_customer(parties, *customer);
         update_buyer_reference(form, before.buyer, parties.buyer);
@@ -149,6 +149,7 @@ void take_present_parties(const database::SQLiteStore* store, EditorForm& form, 
     }
     if (const auto company = present_company(store, before)) {
         fill_company(parties, *company);
+        before.company.name = company->form.name; // the same one, whatever it was called then
         change_company(form, before, parties);
     }
     sync_payment_from_company(form, parties.company);

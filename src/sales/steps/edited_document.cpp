@@ -123,7 +123,8 @@ void EditedDocument::change_type(
     if (!former_type_)
         former_type_ = FormerType{form_, parties, has_typed, is_issued(), {}};
     forget_stored_version(); // that one has the former type
-    state_.dirty = has_typed || !former_type_->is_issued;
+    const bool was_stored = !former_type_->form.last_saved_snapshot_id.empty();
+    state_.dirty = has_typed || (was_stored && !former_type_->is_issued);
     if (!form_.edit_mode)
         form_.doc_number.clear();
     form_.status = DocumentStatus::DRAFT;

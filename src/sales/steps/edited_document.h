@@ -39,6 +39,8 @@ public:
     void name_parties(const PartyForms& parties) { parties_ = parties; }
     // The user has changed something. Does nothing without an open document.
     void mark_changed();
+    // What the form says is stored, whatever was typed meanwhile.
+    void mark_unchanged() { state_.dirty = false; }
     // What stands in the form is stored nowhere: it has to be saved, whatever it was made from.
     void forget_stored_version();
 

@@ -59,7 +59,8 @@ std::optional<Json> read(const sales::PresetFolder& folder, const QString& name,
 
 bool may_replace_contents(ShownDocument& shown, const QString& preset)
 {
-    const bool is_new = shown.form().current_doc_id.empty() && !shown.has_unsaved_changes();
+    const bool is_new = shown.form().current_doc_id.empty() && !shown.has_unsaved_changes()
+        && customer_key(shown.parties()).empty();
     if (is_new
         || notify_confirm("Preset laden?",
             "Das Preset „" + preset + "“ ersetzt Kunde, Texte, Anhänge und andere Angaben des Dokuments.",

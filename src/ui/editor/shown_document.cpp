@@ -7,6 +7,8 @@
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/normalized.h"
+#include "sales/document/same_contents.h"
 #include "sales/form/form_load.h"
 #include "sales/form/form_presets.h"
 #include "sales/form/form_rules.h"
@@ -131,7 +133,9 @@ void ShownDocument::set_parties(const sales::PartyForms& parties, ChangedBy by)
     if (by == ChangedBy::user && document_.is_issued())
         return;
     document_.name_parties(parties);
-    show_in_master_data(parties);
+    const auto before = last_parties_;
+    show_in_master_data(parties); // which tells of it as of the program's own change
+    last_parties_ = before;
     parties_changed(by);
 }
 
@@ -141,6 +145,7 @@ void ShownDocument::parties_changed(ChangedBy by)
         return;
     const auto now = chosen_parties();
     const auto before = std::exchange(last_parties_, now);
+    const bool was_changed = state().dirty;
     if (by == ChangedBy::user && has_active_document()) {
         sales::update_buyer_reference(record(), before.buyer, now.buyer);
         sales::update_account(record(), before, now);
@@ -151,10 +156,36 @@ void ShownDocument::parties_changed(ChangedBy by)
         if (before.company.small_business && !now.company.small_business && !record().small_business)
             change_form([](sales::EditorForm& form) { sales::change_tax_status(form, true, false); });
     }
-    if (by == ChangedBy::user)
+    if (by == ChangedBy::user) {
         mark_dirty();
+        forget_choice(was_changed);
+    }
     refresh_.start();
     notice_.start();
+}
+
+// Who was chosen, and not typed, is in the lists: a new document has nothing to save by that, and a stored
+// one only when it says something else than before.
+void ShownDocument::forget_choice(bool was_changed)
+{
+    const auto now = chosen_parties();
+    if (now.filled_buyer.is_saved(now.buyer) && now.filled_company.is_saved(now.company)
+        && (record().last_saved_snapshot_id.empty() ? !was_changed : is_as_stored()))
+        document_.mark_unchanged();
+}
+
+bool ShownDocument::is_as_stored() const
+{
+    try {
+        const auto repository = app_.repositories().sales_repo();
+        const auto now = build_without_database();
+        const auto stored = repository && now.ok()
+            ? repository->load_document(record().current_doc_type, record().last_saved_snapshot_id)
+            : std::nullopt;
+        return stored && sales::same_contents(*stored, sales::normalized(now.snapshot));
+    } catch (const std::exception&) { // the share is gone
+        return false;
+    }
 }
 
 void ShownDocument::change_form(const std::function<void(sales::EditorForm&)>& change, ChangedBy by)
@@ -256,15 +287,22 @@ void ShownDocument::change_customer(const sales::PartyForms& before, const Kept&
     const auto payments
         = kept.payments ? std::exchange(record().prepay_rows, {}) : std::vector<sales::PrepaymentRow>();
     const auto files = kept.files ? sales::Files::stay : sales::Files::go;
+    const bool was_changed = state().dirty;
     change_form([&](sales::EditorForm&) { document_.change_customer(before, parties(), files); });
     named_invoice_changed(); // it was the former customer's
     if (kept.payments)
         change_form([&](sales::EditorForm& form) { form.prepay_rows = payments; });
+    forget_choice(was_changed);
 }
 
-void ShownDocument::change_company(const sales::PartyForms& before)
+void ShownDocument::change_company(sales::PartyForms before)
 {
+    const auto former = sales::present_company(app_.repositories().repo().get(), before);
+    if (former && former->form.name == parties().company.name) // the same one, whatever it was called then
+        before.company.name = former->form.name;
+    const bool was_changed = state().dirty;
     change_form([&](sales::EditorForm&) { document_.change_company(with_tax_status(before), parties()); });
+    forget_choice(was_changed);
 }
 
 void ShownDocument::named_invoice_changed()

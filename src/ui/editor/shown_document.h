@@ -73,7 +73,7 @@ public:
         bool payments = false;
     };
     void change_customer(const sales::PartyForms& before, const Kept& kept);
-    void change_company(const sales::PartyForms& before);
+    void change_company(sales::PartyForms before);
     // Buyer or seller were changed, here or on another tab: the reference that came from the buyer follows,
     // and positions have no rate yet when the seller stops being a small business.
     void parties_changed(ChangedBy by);
@@ -104,6 +104,8 @@ private:
     sales::PartyForms chosen_parties() const;
     sales::PartyForms with_tax_status(sales::PartyForms parties) const;
     void show_in_master_data(sales::PartyForms parties);
+    void forget_choice(bool was_changed);
+    bool is_as_stored() const;
     void show(sales::EditorForm form, const sales::PartyForms& parties);
     void take_present_day();
     void show_anew();

@@ -298,6 +298,7 @@ void CompanyActions::show_own()
     if (today) {
         own.filled_company.refill(own.company, today->form, today->source);
         own.active_company_profile_id = today->id;
+        own.seller_profile = own.active_company_profile_label = today->profile; // it may have a new name
     }
     forget_saved();
     show(Whose::next, [&](sales::PartyForms& forms) { copy_company(forms, own); });
@@ -372,15 +373,21 @@ void CompanyActions::save_to_database()
         const auto today = company_today(forms_);
         const auto whole = filled.whole(forms_.company, today);
         const auto name = trimmed(whole.name); // an old document may show a former one
-        const auto stored = companies.find_company({{}, forms_.active_company_profile_id, name, {}});
+        const auto find = [&](const std::string& called) {
+            return companies.find_present_company({{}, forms_.active_company_profile_id, called, {}});
+        };
         const auto& known = shows_document(forms_) && today ? today->form : filled.database;
-        const auto form = stored ? typed_on_stored(*stored, whole, known.name) : whole;
+        const auto former = trimmed(known.name);
+        const auto own = find(former);
+        const bool is_renamed = !find(name) && has_new_name(former, name);
+        const auto stored = is_renamed ? own : find(name);
+        const auto form = stored ? typed_on_stored(*stored, whole, former) : whole;
         if (!form)
             return;
         const auto company = stored ? sales::changed_by(*form, *stored) : sales::company_from_form(*form);
         const bool is_changed = !stored || company != *stored;
         if (is_changed)
-            companies.upsert_company(company);
+            companies.upsert_company(company, is_renamed ? former : "");
         // The next choice of a preset would bring the former data back. One of them may have been saved
         // first: the others still need what is new to the database.
         auto before = filled.database;
@@ -392,9 +399,15 @@ void CompanyActions::save_to_database()
             before = today->form;
             now = whole;
         }
-        const bool is_renamed = !stored && has_new_name(trimmed(before.name), name);
-        const bool is_in_preset = update_presets(is_renamed ? before.name : name, before, now);
-        show_stored(companies.find_company(key_of(company)).value(), is_in_preset);
+        const bool is_in_preset = update_presets(is_renamed ? former : name, before, now);
+        const auto saved = companies.find_present_company(key_of(company)).value();
+        if (is_in_document() && own && own->company_profile_id != saved.company_profile_id) {
+            take_back_typed(); // typed over it: does the document go along?
+            look_up(fill_with(sales::to_present(saved)));
+            refresh_database_list(key_of(saved));
+        } else {
+            show_stored(saved, is_in_preset);
+        }
         tab_.tell_lists_changed();
         auto text = is_changed ? "Firma '" + to_qt(name) + "' in Datenbank gespeichert."
                                : unchanged_text(to_qt(name));
@@ -440,7 +453,7 @@ void CompanyActions::show_stored(const parties::Company& stored, bool is_in_pres
                 filled.save(PartySource::presets, forms.company);
             if (!is_open && filled.source == PartySource::database)
                 filled.refill(forms.company, company.form, PartySource::database);
-            if (shows_document(forms) || (is_open && !is_another && !forms.seller_profile.empty()))
+            if (!is_another && (shows_document(forms) || (is_open && !forms.seller_profile.empty())))
                 return;
             forms.active_company_profile_id = company.id;
             forms.active_company_profile_label = company.profile;
@@ -458,8 +471,7 @@ void CompanyActions::take_saved()
         whose_ = Whose::next;
 }
 
-// The database keeps the company under both names: older documents belong to the former one. What the next
-// start shows must have the new one. False when it is another company.
+// False when it is another company.
 bool CompanyActions::has_new_name(const std::string& former, const std::string& name)
 {
     if (former.empty() || equals_ignoring_case(former, name))
@@ -469,10 +481,12 @@ bool CompanyActions::has_new_name(const std::string& former, const std::string& 
         const auto preset = presets_.find(entry.key);
         return preset && has_name(sales::company_from_preset(*preset), former);
     });
-    if (!(is_start_profile || is_in_presets)
+    if (!(is_start_profile || is_in_presets || find_stored({.name = former}))
         || !notify_confirm("Neuer Name?",
             to_qt("Heißt „" + former + "“ jetzt „" + name
-                + "“?\n\nMit „Ja“ gilt der neue Name auch im Preset und nach dem nächsten Start."),
+                + "“?\n\nMit „Ja“ bleibt es dieselbe Firma, auch für Entwürfe, Serien und Presets. Mit "
+                  "„Nein“ "
+                  "ist es eine weitere."),
             &tab_, {.loses_data = true}))
         return false;
     if (is_start_profile)

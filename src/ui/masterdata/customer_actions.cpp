@@ -13,7 +13,6 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/dialogs/pickers.h"
-#include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/look/widget_habits.h"
@@ -269,30 +268,28 @@ void CustomerActions::save_to_database()
         return;
     tab_.attempt("Kunde konnte nicht in DB gespeichert werden:\n", [this] {
         const auto store = tab_.store();
-        QStringList names;
-        for (const auto& entry : Customers(*store).list_customer_names())
-            names << to_qt(entry.key.name).trimmed();
-        names.removeDuplicates();
-        const auto typed = to_qt(trimmed(forms_.buyer.name));
-        const auto choice = DbSaveDialog("Kundendaten in DB speichern", names, typed, &tab_).ask();
-        if (!choice)
-            return;
         auto forms = forms_;
-        if (choice->name != typed)
-            forms.buyer.name = from_qt(choice->name);
-        const auto result = save_customer(*store, forms, &tab_);
+        const bool is_document = is_in_document(); // which stays as it is
+        const auto own
+            = is_document ? Customers(*store).find_active_customer(shown_customer_key(forms_)) : std::nullopt;
+        const auto result = save_customer(*store, forms, &tab_, Whom::listed);
         if (result == CustomerSave::cancelled)
             return;
-        const bool is_document = is_in_document(); // which stays as it is
-        if (!is_document)
-            refill(forms);
-        const bool is_typed = is_document && forms.buyer != forms_.buyer;
-        tab_.change_forms([&](sales::PartyForms& shown) { copy_buyer(shown, forms); },
-            is_typed ? ChangedBy::user : ChangedBy::program);
+        if (own && own->id != forms.selected_customer_id) { // typed over him: does the document go along?
+            take_back_typed();
+            look_up(
+                fill_with(sales::present_customer(store.get(), {.id = forms.selected_customer_id}).value()));
+        } else {
+            if (!is_document)
+                refill(forms);
+            const bool is_typed = is_document && forms.buyer != forms_.buyer;
+            tab_.change_forms([&](sales::PartyForms& shown) { copy_buyer(shown, forms); },
+                is_typed ? ChangedBy::user : ChangedBy::program);
+        }
         refresh_database_list(customer_key(forms));
         tab_.tell_lists_changed();
         notify_info(result == CustomerSave::stored ? "In DB gespeichert" : "Nicht gespeichert",
-            text_of(result, choice->name), &tab_);
+            text_of(result, to_qt(trimmed(forms.buyer.name))), &tab_);
     });
 }
 

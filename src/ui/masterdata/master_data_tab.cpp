@@ -209,6 +209,12 @@ void MasterDataTab::take_forms(ChangedBy by)
     tell_neighbours([by](PartyConsumer& tab) { tab.on_parties_changed(by); });
 }
 
+void MasterDataTab::change_document(const std::function<void(sales::PartyForms&)>& change)
+{
+    change(document_);
+    tell_neighbours([](PartyConsumer& tab) { tab.on_parties_changed(ChangedBy::user); });
+}
+
 void MasterDataTab::tell_neighbours(const std::function<void(PartyConsumer&)>& news) const
 {
     for (auto* consumer : app_.neighbours<PartyConsumer>())

@@ -48,6 +48,7 @@ public:
     // Shows the change. The document gets it, unless the fields show another party beside it.
     void change_forms(const std::function<void(sales::PartyForms&)>& change, ChangedBy by);
     void take_forms(ChangedBy by);
+    void change_document(const std::function<void(sales::PartyForms&)>& change); // the fields stay
     void tell_neighbours(const std::function<void(PartyConsumer&)>& news) const;
     void tell_lists_changed() const;
     // Asks before data are given up that are stored nowhere.

@@ -1,6 +1,8 @@
 #include "ui/masterdata/party_actions.h"
 
 #include "sales/document/lifecycle.h"
+#include "sales/form/form_load.h"
+#include "sales/store/sales_repository.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
@@ -88,10 +90,31 @@ void PartyActions::take_typed(bool is_another)
     else if (whose_ == Whose::document && !tab_.has_open_document())
         whose_ = Whose::next;
     else if (whose_ == Whose::document
-        && (is_another || !tab_.app().document_editor()->document().can_edit()))
+        && (is_another || !tab_.app().document_editor()->document().can_edit())) {
         whose_ = Whose::entered;
+        if (is_another) // whose name came before his number
+            take_back_typed();
+    }
     if (!is_beside())
         tab_.take_forms(ChangedBy::user);
+}
+
+void PartyActions::take_back_typed()
+{
+    const auto& form = tab_.app().document_editor()->document().form();
+    const auto repository = tab_.app().repositories().sales_repo();
+    const auto stored = repository
+        ? repository->load_document(form.current_doc_type, form.last_saved_snapshot_id)
+        : std::nullopt;
+    tab_.change_document([&](sales::PartyForms& document) {
+        auto own = document;
+        kind_.forget_typed(own);
+        // An address may stand in it alone, or it was saved with the one who was typed.
+        const auto saved = sales::load_form(stored.value_or(Json())).parties;
+        if (saved.buyer.name == own.buyer.name || saved.buyer == document.buyer)
+            copy_buyer(own, saved);
+        kind_.copy(document, own);
+    });
 }
 
 void PartyActions::choose(const Change& fill)
@@ -163,8 +186,19 @@ bool PartyActions::may_go_to_document(const Change& fill) const
     const auto& present = tab_.party_forms();
     auto chosen = present;
     fill(chosen);
-    const auto name = kind_.name(present);
-    if (name.empty() || kind_.is_same(present, chosen))
+    if (kind_.name(present).empty() || kind_.is_same(present, chosen))
+        return true;
+    if (document.form().current_doc_id.empty() && !document.has_unsaved_changes())
+        return true; // nothing stands in it yet
+    std::vector<parties::PartyEntry> both;
+    for (const auto& forms : {present, chosen}) {
+        const auto& buyer = forms.buyer;
+        both.push_back({{buyer.customer_number, {}, kind_.name(forms), buyer.city, {}}, buyer.street, {}});
+    }
+    both = labelled(std::move(both)); // of namesakes "Müller GmbH · Kiel" and "Müller GmbH · Ulm"
+    const auto& name = both.front().label;
+    const auto& chosen_name = both.back().label;
+    if (name == chosen_name)
         return true;
     const auto& doc_type = document.form().current_doc_type;
     const auto [words, pronoun] = doc_type == sales::DocumentType::OFFER
@@ -172,7 +206,7 @@ bool PartyActions::may_go_to_document(const Change& fill) const
         : std::pair(doc_type == sales::DocumentType::INVOICE ? "Die geöffnete Rechnung"
                                                              : "Die geöffnete Auftragsbestätigung",
             "sie");
-    auto question = fmt::format(fmt::runtime(kind_.question), words, name, pronoun, kind_.name(chosen));
+    auto question = fmt::format(fmt::runtime(kind_.question), words, name, pronoun, chosen_name);
     if (!kind_.is_saved(present))
         question += fmt::format("\n\nWas Sie über {} eingegeben haben, ist nicht gespeichert.", name);
     return notify_confirm(kind_.another, to_qt(question), &tab_, {.loses_data = true});

@@ -71,6 +71,8 @@ protected:
     bool is_in_document() const;
     void show(Whose whose, const Change& fill);
     void take_typed(bool is_another = false);
+    // Another one was typed over the document's party: it has its own again.
+    void take_back_typed();
     // Makes room for a document's party. What was typed comes back.
     void put_aside();
     void forget_saved(); // the lists have them

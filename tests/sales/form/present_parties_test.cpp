@@ -157,6 +157,18 @@ TEST_F(PresentParties, AnAccountThatSomebodyTypedStays)
     EXPECT_EQ(form_.iban, "süd:iban") << "another company has no account of the first";
 }
 
+TEST_F(PresentParties, ARenamedCompanyKeepsWhatBelongsToItInItsDocuments)
+{
+    const parties::Companies companies(store_);
+    auto renamed = companies.get_company_profile("Nord GmbH").value();
+    renamed.name = "Nord AG";
+    parties::Companies(store_).upsert_company(renamed, "Nord GmbH");
+    take_present_parties(&store_, form_, parties_);
+    EXPECT_EQ(parties_.company.name, "Nord AG");
+    EXPECT_EQ(form_.iban, "nord:iban");
+    EXPECT_EQ(form_.payment_creditor_id, "of Nord");
+}
+
 TEST_F(PresentParties, APresetComesBeforeTheDatabase)
 {
     write_suppliers({{{"profile_name", "Standard"}, {"name", "Nord GmbH"}, {"iban", "preset:iban"}}});

@@ -67,6 +67,29 @@ protected:
         emit box->activated(box->currentIndex());
     }
 
+    // Questions get that button, all other dialogs what Enter takes. Answers what they said.
+    template <class Act>
+    static std::string answer_dialogs(Act act, const char* button)
+    {
+        QString said;
+        QTimer timer;
+        QObject::connect(&timer, &QTimer::timeout, [&said, button] {
+            auto* dialog = QApplication::activeModalWidget();
+            if (!dialog)
+                return;
+            for (const auto* label : dialog->findChildren<QLabel*>())
+                said += label->text() + '\n';
+            if (auto* answer = dialog->findChild<QPushButton*>(button))
+                return answer->click();
+            for (auto* other : dialog->findChildren<QPushButton*>())
+                if (other->isDefault())
+                    return other->click();
+        });
+        timer.start(1);
+        act();
+        return said.toStdString();
+    }
+
     ui::test::FakeApp app_;
     std::shared_ptr<sales::SalesRepository> repository_;
     std::unique_ptr<MasterDataTab> master_data_;
@@ -192,21 +215,26 @@ TEST_F(EditorParties, ADocumentClosesWhileItsDatabaseIsGone)
 TEST_F(EditorParties, ADraftFollowsAChangedContactWhereItSaysNothingOfItsOwn)
 {
     parties::Customers customers(*app_.store);
-    customers.upsert_customer({.customer_number = "K1", .name = "Müller", .street = "A", .phone = "1"});
+    customers.upsert_customer(
+        {.customer_number = "K1", .name = "Müller", .street = "A", .phone = "1", .global_id = "04011-1"});
     editor_->new_document("INVOICE");
     select_customer(editor_->document(), {.number = "K1"});
     auto parties = editor_->document().parties();
     parties.buyer.street = "Baustelle 1";
     editor_->document().set_parties(parties);
+    editor_->document().change_form([](sales::EditorForm& form) { form.buyer_ref = "04011-1"; });
     QTimer::singleShot(0, editor_.get(), [] {
         auto* dialog = QApplication::activeModalWidget();
-        for (const auto& [field, text] : {std::pair("phone", "2"), std::pair("city", "Bonn")})
+        for (const auto& [field, text] :
+            {std::pair("phone", "2"), std::pair("city", "Bonn"), std::pair("global_id", "04011-2")})
             child<QLineEdit>(*dialog, field)->setText(text);
         child<QAbstractButton>(*dialog, "save")->click();
     });
     ContactEditing(app_, editor_.get()).edit(Contact{*customers.find_customer("K1"), {}});
     const auto buyer = editor_->document().parties().buyer;
     EXPECT_EQ(buyer.phone + buyer.street + buyer.city, "2Baustelle 1");
+    EXPECT_EQ(buyer.global_id, "04011-2");
+    EXPECT_EQ(editor_->document().form().buyer_ref, "04011-2") << "an authority sends back two of them";
     EXPECT_EQ(customers.find_customer("K1")->city, "Bonn");
 }
 
@@ -501,6 +529,126 @@ TEST_F(EditorParties, WhoWasEnteredForADocumentGoesOnlyWhenTheUserSaysSo)
     ui::test::accept_messages([&] { choose("customer", "Müller GmbH · Ulm"); });
     EXPECT_EQ(buyer_city(), "Ulm");
     EXPECT_EQ(ui::test::accept_messages([&] { choose("customer", "Müller GmbH · Kiel"); }), "");
+}
+
+TEST_F(EditorParties, OnlyTheBeginningOfANameMeansAStoredCustomer)
+{
+    parties::Customers(*app_.store).upsert_customer({.name = "Obermeier GmbH"});
+    editor_->new_document("INVOICE");
+    auto* customer = child<QComboBox>(*editor_, "customer");
+    for (const auto& [typed, name] : {std::pair("Meier", ""), std::pair("oberm", "Obermeier GmbH")}) {
+        customer->setEditText(typed);
+        emit customer->lineEdit()->editingFinished();
+        EXPECT_EQ(editor_->document().parties().buyer.name, name) << typed;
+    }
+}
+
+TEST_F(EditorParties, NobodyIsAskedToWhomAnEmptyDocumentShallGo)
+{
+    add_customers("K");
+    master_data_->on_runtime_repo_rebind();
+    const auto load = [&](const QString& city) {
+        auto* list = child<QComboBox>(*master_data_, "customer_db");
+        list->setCurrentIndex(list->findText("Müller GmbH · " + city));
+        return answer_dialogs(
+            [&] { child<QAbstractButton>(*master_data_, "load_customer")->click(); }, "message_cancel");
+    };
+    editor_->new_document("OFFER");
+    editor_->document().change_doc_type("INVOICE");
+    for (const char* city : {"Kiel", "Ulm"}) {
+        EXPECT_EQ(load(city), "");
+        EXPECT_EQ(buyer_city(), city);
+        EXPECT_FALSE(editor_->document().has_unsaved_changes());
+    }
+    editor_->document().change_form(
+        [](sales::EditorForm& form) { form.positions.front().description = "Anstrich"; });
+    const auto said = load("Kiel");
+    EXPECT_NE(said.find("geht an Müller GmbH · Ulm. Soll sie an Müller GmbH · Kiel gehen?"), said.npos)
+        << said;
+    EXPECT_EQ(buyer_city(), "Ulm");
+}
+
+// He may have no number, or keep that of his predecessor until he gets his own.
+TEST_F(EditorParties, ADraftKeepsItsCustomerWhileAnotherIsTypedOverHim)
+{
+    auto& document = editor_->document();
+    for (const char* number : {"", "K1"}) {
+        const auto type = [&](const char* field, const char* text) {
+            child<QLineEdit>(*master_data_, field)->setText(text);
+        };
+        parties::Customers(*app_.store)
+            .upsert_customer(
+                {.customer_number = number, .name = "Krüger", .city = "Kiel", .endpoint_id = "a@b.de"});
+        editor_->new_document("INVOICE");
+        select_customer(document, {.number = number, .name = "Krüger"});
+        type("buyer_street", "Baustelle 1"); // for this document alone
+        document.change_form([&](sales::EditorForm& form) {
+            form.doc_number = std::string("RE-") + number;
+            form.positions.front().description = "Anstrich";
+        });
+        ASSERT_TRUE(editor_->save());
+        const auto saved = document.parties().buyer;
+
+        for (const char* answer : {"message_cancel", "message_ok"}) {
+            type("buyer_name", "Neumann");
+            type("buyer_endpoint_id", "c@d.de");
+            if (*number)
+                type("customer_number", "K2");
+            EXPECT_EQ(document.parties().buyer.name, *number ? "Krüger" : "Neumann") << number;
+            const auto said = answer_dialogs(
+                [&] { child<QAbstractButton>(*master_data_, "save_customer")->click(); }, answer);
+            if (*number) // he stands beside the document, and is chosen for it when he is wanted
+                break;
+            EXPECT_NE(said.find("geht an Krüger. Soll sie an Neumann gehen?"), std::string::npos) << said;
+            if (answer == std::string("message_cancel")) {
+                EXPECT_EQ(document.parties().buyer, saved);
+                EXPECT_EQ(document.form().buyer_ref, "a@b.de");
+                EXPECT_FALSE(document.has_unsaved_changes());
+                master_data_->show_customer_form();
+            }
+        }
+        EXPECT_EQ(document.parties().buyer.name, *number ? "Krüger" : "Neumann");
+        EXPECT_EQ(document.form().buyer_ref, *number ? "a@b.de" : "c@d.de");
+        EXPECT_EQ(document.has_unsaved_changes(), !*number);
+        EXPECT_EQ(parties::Customers(*app_.store).find_namesakes("Neumann").size(), 1u);
+        app_.store->conn().exec("DELETE FROM customers");
+    }
+}
+
+TEST_F(EditorParties, ADraftFollowsItsCompanyToANewNameAndToNoOtherCompany)
+{
+    const parties::Companies companies(*app_.store);
+    auto& document = editor_->document();
+    editor_->new_document("INVOICE");
+    choose("company", "Nord GmbH");
+    document.change_form([](sales::EditorForm& form) {
+        form.payment_creditor_id = "DE98ZZZ";
+        form.doc_number = "RE-1";
+        form.positions.front().description = "Anstrich";
+    });
+    ASSERT_TRUE(editor_->save());
+    const auto save_as = [&](const char* name, const char* answer) {
+        child<QLineEdit>(*master_data_, "f_name")->setText(name);
+        return answer_dialogs(
+            [&] { child<QAbstractButton>(*master_data_, "save_company")->click(); }, answer);
+    };
+    EXPECT_NE(save_as("West GmbH", "message_cancel").find("Heißt „Nord GmbH“ jetzt „West GmbH“?"),
+        std::string::npos);
+    EXPECT_EQ(document.parties().company.name, "Nord GmbH");
+    EXPECT_EQ(document.form().payment_account_holder, "Nord GmbH");
+    EXPECT_FALSE(document.has_unsaved_changes());
+    EXPECT_EQ(companies.list_companies().size(), 3u);
+
+    master_data_->show_company_form();
+    save_as("Nord AG", "message_ok");
+    EXPECT_EQ(document.parties().company.name, "Nord AG");
+    EXPECT_EQ(companies.list_companies().size(), 3u);
+    const auto stored = *repository_->load_document("INVOICE", "RE-1");
+    EXPECT_EQ(text_at(stored, "seller.name"), "Nord GmbH");
+    ASSERT_TRUE(editor_->open_snapshot(stored));
+    choose("company", "Nord AG"); // who is told of the new name takes it over
+    EXPECT_EQ(document.parties().company.name, "Nord AG");
+    EXPECT_EQ(document.form().payment_creditor_id, "DE98ZZZ") << "it is the same company";
 }
 
 TEST_F(EditorParties, LeavingTheListKeepsABuyerWhoseNameIsStillMissing)

@@ -29,6 +29,7 @@ namespace {
 class FakeEditor final : public ui::test::IdleEditor, public PartyConsumer {
 public:
     bool has_active_document() const override { return is_open; }
+    bool has_unsaved_changes() const override { return is_open; }
     void on_parties_changed(ChangedBy by) override { user_changes += by == ChangedBy::user; }
     void on_company_chosen(const sales::PartyForms&) override { ++companies; }
     void on_party_lists_changed() override { ++lists; }
@@ -375,17 +376,33 @@ TEST_F(MasterData, TakesTheChosenOneOfTwoCustomersWithOneName)
 TEST_F(MasterData, AsksWhetherANamesakeIsTheSameCustomer)
 {
     parties::Customers customers(*app_.store);
-    customers.upsert_customer({.customer_number = "K1", .name = "Müller GmbH", .city = "Kiel"});
+    customers.upsert_customer(
+        {.customer_number = "K1", .name = "Müller GmbH", .street = "Ring", .house_no = "1", .city = "Kiel"});
     type("buyer_name", "Müller GmbH");
-    type("buyer_phone", "0731");
-    press("save_customer", {{"save"}, {"ok"}, {"message_ok"}}); // another one
+    type("buyer_street", "Am Wall 5");
+    press("save_customer", {{"save"}, {"message_ok"}}); // the listed one
+    ASSERT_EQ(customers.list_customers().size(), 1u);
+    EXPECT_EQ(customers.find_customer("K1")->street + customers.find_customer("K1")->house_no, "Am Wall 5");
+    EXPECT_EQ(forms().buyer.city, "Kiel");
+
+    press("clear_customer", {});
+    type("buyer_name", "Müller GmbH");
+    type("buyer_street", "Hafen 7");
+    type("buyer_city", "Kiel");
+    press("save_customer", {{"save"}, {"message_ok"}}); // who lives elsewhere is a new one
     ASSERT_EQ(customers.list_customers().size(), 2u);
-    EXPECT_EQ(customers.find_customer("K1")->phone, "");
+    EXPECT_EQ(customers.find_customer("K1")->street, "Am Wall 5");
 
     type("customer_number", "K2"); // he receives his first number
     press("save_customer", {{"save"}, {"message_ok"}});
     EXPECT_EQ(customers.list_customers().size(), 2u);
-    EXPECT_EQ(customers.find_customer("K2")->phone, "0731");
+    EXPECT_EQ(customers.find_customer("K2")->street, "Hafen 7");
+
+    press("clear_customer", {});
+    type("buyer_name", "Müller GmbH"); // one of two
+    press("save_customer", {{"save"}, {"ok"}, {"message_ok"}});
+    EXPECT_TRUE(was_told("ein Kunde, der schon gespeichert ist?"));
+    EXPECT_EQ(customers.list_customers().size(), 3u);
 }
 
 TEST_F(MasterData, AnOldDocumentBringsNoOldDataBack)
@@ -792,6 +809,13 @@ TEST_F(MasterData, AsksBeforeACustomerGetsAnotherName)
     press("clear_customer", {});
     press("save_customer", {{"save"}, {"message_ok"}, {"cancel"}});
     EXPECT_TRUE(was_told("Bitte neuen Namen eingeben."));
+
+    customers.upsert_customer({.customer_number = "K2", .name = "Weber"});
+    customers.delete_customer("K2");
+    type("customer_number", "K2");
+    type("buyer_name", "Lang");
+    press("save_customer", {{"save"}, {"message_cancel"}});
+    EXPECT_TRUE(was_told("gehört dem gelöschten Kunden „Weber“"));
 }
 
 TEST_F(MasterData, ARenamedCustomerKeepsHisPreset)
@@ -855,7 +879,10 @@ TEST_F(MasterData, ARenamedCompanyIsThereAfterTheNextStart)
     press("save_company", {{"message_cancel"}, {"message_ok"}});
     open();
     EXPECT_EQ(forms().company.name, "Nord AG");
-    EXPECT_EQ(companies.list_companies().size(), 4u);
+    press("new_company", {});
+    type("f_name", "West GmbH");
+    press("save_company", {{"message_ok"}}); // nothing to ask
+    EXPECT_EQ(companies.list_companies().size(), 3u);
 }
 
 TEST_F(MasterData, ADocumentFromBeforeTheNewNameReplacesNothing)

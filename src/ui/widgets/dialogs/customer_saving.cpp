@@ -6,6 +6,7 @@
 #include "sales/form/present_parties.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
+#include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <algorithm>
@@ -29,9 +30,63 @@ const QString NEW_CUSTOMER = QStringLiteral("Ein weiterer Kunde");
 bool may_replace(const Customer& owner, const std::string& name, QWidget* parent)
 {
     return notify_confirm("Kundennummer vergeben",
-        to_qt("Die Kundennummer " + owner.customer_number + " gehört zu „" + trimmed(owner.name)
+        to_qt("Die Kundennummer " + owner.customer_number + " gehört "
+            + (owner.is_deleted ? "dem gelöschten Kunden" : "zu") + " „" + trimmed(owner.name)
             + "“.\n\nSollen dessen Daten durch die von „" + name + "“ ersetzt werden?"),
         parent, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true});
+}
+
+// Who was chosen from the list of all customers: his row, empty for a new one. Nothing where that is open.
+using Choice = std::optional<std::string>;
+
+// Another number or address was typed for the one in the forms. What is left there of who was shown before
+// says nothing about him, and half an address is none.
+bool is_another(const Customer& stored, const sales::PartyForms& forms)
+{
+    const auto typed = forms.filled_buyer.typed_on({}, PartySource::database, forms.buyer);
+    const auto differ = [](const std::string& a, const std::string& b) {
+        return !trimmed(a).empty() && !trimmed(b).empty()
+            && !parties::is_same_address({.address = a}, {.address = b});
+    };
+    return differ(typed.customer_number, stored.customer_number) || differ(typed.city, stored.city)
+        || (!typed.city.empty() && differ(typed.street + typed.house_no, stored.street + stored.house_no));
+}
+
+// False when the user cancels.
+bool choose_from_list(const Customers& customers, sales::PartyForms& forms, Choice& choice, QWidget* parent)
+{
+    auto& buyer = forms.buyer;
+    const auto typed = to_qt(trimmed(buyer.name));
+    const auto shown = customers.find_active_customer(shown_customer_key(forms));
+    auto likely = customers.find_namesakes(buyer.name);
+    if (shown && std::ranges::count(likely, shown->id, &Customer::id))
+        likely = {*shown};
+    else
+        std::erase_if(likely, [&](const Customer& each) { return is_another(each, forms); });
+    auto entries = customers.list_customer_names();
+    if (likely.empty()) // a namesake is listed with his town
+        entries.push_back({{buyer.customer_number, {}, from_qt(typed), buyer.city, {}}, buyer.street, {}});
+    entries = labelled(std::move(entries));
+    if (likely.empty())
+        entries.pop_back();
+    auto proposed = typed;
+    QStringList labels;
+    for (const auto& entry : entries) {
+        labels << to_qt(entry.label);
+        if (likely.size() == 1 && entry.key.id == likely.front().id)
+            proposed = labels.back();
+    }
+    const auto answer = DbSaveDialog("Kundendaten in DB speichern", labels, proposed, parent).ask();
+    if (!answer)
+        return false;
+    const auto* listed = answer->overwrite ? &entries[size_t(labels.indexOf(answer->name))].key : nullptr;
+    if (listed && labels.count(answer->name) == 1)
+        choice = listed->id;
+    else if (!listed && answer->name == typed && likely.size() < 2)
+        choice = "";
+    if (answer->name != proposed)
+        buyer.name = listed ? listed->name : from_qt(answer->name);
+    return true;
 }
 
 // The same one, or another? Nothing when the user cancels.
@@ -54,18 +109,26 @@ std::optional<Target> ask_who_it_is(
 }
 
 std::optional<Target> choose_target(
-    const Customers& customers, const sales::PartyForms& forms, QWidget* parent)
+    const Customers& customers, const sales::PartyForms& forms, const Choice& choice, QWidget* parent)
 {
     const auto name = trimmed(forms.buyer.name);
     const auto number = trimmed(forms.buyer.customer_number);
     const auto former_number = trimmed(forms.filled_buyer.database.customer_number);
-    if (auto owner = number.empty() ? std::nullopt : customers.find_customer(number))
+    auto owner = number.empty() ? std::nullopt : customers.find_customer(number);
+    if (choice && !choice->empty() && (!owner || number == former_number))
+        return Target{customers.find_active_customer({.id = *choice}), true};
+    if (owner)
         return Target{std::move(owner)};
     const auto shown = customers.find_active_customer(shown_customer_key(forms));
-    if (shown && former_number.empty() && trimmed(shown->name) == name)
-        return Target{shown}; // he has no number, or receives his first
-    auto candidates = customers.find_namesakes(name);
-    if (shown && !std::ranges::count(candidates, shown->id, &Customer::id))
+    if (shown && trimmed(shown->name) == name) {
+        if (choice)
+            return Target{{}, true};
+        if (former_number.empty())
+            return Target{shown}; // he has no number, or receives his first
+    }
+    auto candidates = choice ? std::vector<Customer>() : customers.find_namesakes(name);
+    if (shown && !(choice && is_another(*shown, forms))
+        && !std::ranges::count(candidates, shown->id, &Customer::id))
         candidates.insert(candidates.begin(), *shown);
     return candidates.empty() ? Target() : ask_who_it_is(candidates, name, parent);
 }
@@ -78,7 +141,9 @@ std::optional<sales::BuyerForm> form_for(
         return whole;
     const auto& stored = *target.stored;
     const auto& filled = forms.filled_buyer;
-    const auto typed = filled.typed_on(sales::form_from_customer(stored), PartySource::database, forms.buyer);
+    auto typed = filled.typed_on(sales::form_from_customer(stored), PartySource::database, forms.buyer);
+    if (typed.street != stored.street) // "Am Wall 5" may be typed in one field or two
+        typed.house_no = forms.buyer.house_no;
     const bool is_preset = filled.source == PartySource::presets;
     const auto has_name = [&](const sales::BuyerForm& form) {
         return equals_ignoring_case(trimmed(stored.name), trimmed(form.name));
@@ -99,10 +164,14 @@ std::optional<sales::BuyerForm> form_for(
 
 }
 
-CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent)
+CustomerSave save_customer(
+    const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent, Whom whom)
 {
     Customers customers(store);
-    const auto target = choose_target(customers, forms, parent);
+    Choice choice;
+    if (whom == Whom::listed && !choose_from_list(customers, forms, choice, parent))
+        return CustomerSave::cancelled;
+    const auto target = choose_target(customers, forms, choice, parent);
     const auto whole
         = forms.filled_buyer.whole(forms.buyer, sales::present_customer(&store, shown_customer_key(forms)));
     const auto form = target ? form_for(*target, whole, forms, parent) : std::nullopt;

@@ -19,10 +19,14 @@ enum class CustomerSave {
     cancelled,
 };
 
+// The one in the forms, or whom the user chooses from the list of all.
+enum class Whom { shown, listed };
+
 // Stores the buyer in the forms: what was typed, onto the stored customer as he is now. Where it is not
 // certain who that is, the user says it: the same one, or another of that name. The forms then mean the
 // stored one, and show what they showed.
-CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent);
+CustomerSave save_customer(
+    const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent, Whom whom = Whom::shown);
 
 // What the user is told then.
 QString text_of(CustomerSave result, const QString& name);

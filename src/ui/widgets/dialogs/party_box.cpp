@@ -5,7 +5,6 @@
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
-#include <QCompleter>
 #include <QLineEdit>
 #include <QStandardItemModel>
 
@@ -131,9 +130,11 @@ void PartyBox::take_typed()
     }
     int index = findText(typed, Qt::MatchFixedString);
     if (index < 0 && !typed.isEmpty()) {
-        completer()->setCompletionPrefix(typed);
-        if (completer()->completionCount() == 1)
-            index = findText(completer()->currentCompletion());
+        // The completer also offers those who have it in the middle: "Obermeier" for "Meier".
+        const auto beginning
+            = model()->match(model()->index(0, 0), Qt::DisplayRole, typed, 2, Qt::MatchStartsWith);
+        if (beginning.size() == 1)
+            index = beginning.front().row();
     }
     if (index >= 0)
         setCurrentIndex(index);

@@ -90,11 +90,11 @@ void SaveAsDialog::save()
         return;
     }
     bool replaces = !is_new();
-    if (is_new()) // file systems and people take "Standard" and "standard" for one name
+    if (is_new() && texts_.asks_to_replace) // file systems take "Standard" and "standard" for one name
         for (const QString& existing : existing_names_)
             if (existing.compare(name, Qt::CaseInsensitive) == 0) {
                 replaces = true;
-                name = texts_.asks_to_replace ? existing : name;
+                name = existing;
                 break;
             }
     if (replaces && texts_.asks_to_replace
