@@ -321,7 +321,7 @@ private:
             return invoice;
         } catch (const std::exception& error) {
             log_.error("EXCEPTION err={}", error.what());
-            log_.error("TRACE \n{}", sanitize_exception(error).text);
+            log_.error("TRACE\n{}", sanitize_exception(error).text);
             log_.error("UI_TO_CDM_FAIL err={}", error.what());
             throw;
         }

@@ -3,6 +3,8 @@
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/settings/settings_store.h"
 #include "platform/file.h"
 #include "sales/files/picked_files.h"
 #include "ui/editor/shown_document.h"
@@ -18,11 +20,12 @@ const Logger LOG("autosave");
 
 constexpr int INTERVAL_MS = 300'000;
 
-std::filesystem::path file_of(const ShownDocument& shown)
+// By the mode that was chosen: a start without the share offers what waits while the local one still opens.
+std::filesystem::path file_of_mode()
 {
-    const auto state = shown.app().multi_user_state();
-    return state->shared_db_enabled || state->shared_db_startup_blocked ? sales::unsaved_team_document_path()
-                                                                        : sales::unsaved_document_path();
+    return SettingsStore(get_config_path()).get_shared_db_settings().enabled
+        ? sales::unsaved_team_document_path()
+        : sales::unsaved_document_path();
 }
 
 }
@@ -61,7 +64,7 @@ void Autosave::write()
         return LOG.warning("{}", build.error);
     // The version that was changed: a save after a crash then asks the same questions as without one.
     ensure_object(build.snapshot, "meta")["snapshot_id"] = shown_.form().last_saved_snapshot_id;
-    const auto file = file_of(shown_);
+    const auto file = file_of_mode();
     platform::write_file_atomic(file, build.snapshot.dump(2), platform::Access::owner_only);
     ours_ = file;
 }
@@ -69,7 +72,7 @@ void Autosave::write()
 bool Autosave::waits_for_answer() const
 {
     std::error_code error;
-    const auto file = file_of(shown_);
+    const auto file = file_of_mode();
     return file != ours_ && std::filesystem::exists(file, error);
 }
 
@@ -92,7 +95,7 @@ void Autosave::remove()
 
 void Autosave::offer()
 {
-    const auto path = file_of(shown_);
+    const auto path = file_of_mode();
     const auto file = read_json_file(path);
     if (file.status == JsonFile::Status::missing || path == ours_ || shown_.has_unsaved_changes())
         return;
@@ -107,8 +110,7 @@ void Autosave::offer()
             + "\nMöchten Sie diese laden?\n\nBis Sie sich entscheiden, wird nichts anderes automatisch "
               "gespeichert.",
         shown_.window(), {.yes = "Laden", .no = "Verwerfen", .cancel = "Später"});
-    const bool is_left = path != file_of(shown_); // a start without the share can end in the local mode
-    if (is_left || answer == Answer::cancel || (answer == Answer::yes && !restore(file.value)))
+    if (answer == Answer::cancel || (answer == Answer::yes && !restore(file.value)))
         return;
     ours_ = path;
     if (answer == Answer::no)

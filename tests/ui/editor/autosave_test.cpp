@@ -43,8 +43,7 @@ protected:
     }
     void work_in_team(bool in_team)
     {
-        window_.mode_control().backends().change(
-            [&](RuntimeMode& mode) { mode.shared_db_enabled = in_team; });
+        SettingsStore(get_config_path()).set_shared_db_settings(in_team, "//nas/team.db", 30, SHARED_TEAM);
     }
     std::string start()
     {
@@ -104,13 +103,12 @@ TEST_F(AutosaveTest, WhatWasTypedForATeamWaitsForItsDatabase)
     };
     work_in_team(true);
     leave("RE-7");
+    // The share is away, and he has just chosen the local mode.
+    window_.mode_control().backends().change(
+        [](RuntimeMode& mode) { mode.shared_db_startup_blocked = true; });
     work_in_team(false);
     EXPECT_EQ(start(), "");
     leave("RE-8");
-    work_in_team(true);
-    QTimer::singleShot(0, [this] { work_in_team(false); }); // while he is asked
-    EXPECT_THAT(start(), HasSubstr("gefunden"));
-    EXPECT_FALSE(editor_.document().has_unsaved_changes());
     for (const bool in_team : {true, false}) {
         work_in_team(in_team);
         EXPECT_THAT(start(), HasSubstr("gefunden"));
