@@ -22,7 +22,7 @@ void ExportLog::write(const char* level, const std::string& message) const
     std::ofstream file(get_logs_root() / "xrechnung_xml_generation.log", std::ios::app | std::ios::binary);
     const auto name = message.substr(0, message.find_first_of(" \n"));
     file << fmt::format("{} [{}] {} run_id={}{}\n", time, level, name, run_id_,
-        mask_private_text(message.substr(name.size())));
+        replace_all(mask_private_text(message.substr(name.size())), "<LOCALAPPDATA>", "%LOCALAPPDATA%"));
 }
 
 }
