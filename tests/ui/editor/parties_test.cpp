@@ -640,8 +640,11 @@ TEST_F(EditorParties, ADraftFollowsItsCompanyToANewNameAndToNoOtherCompany)
     EXPECT_EQ(companies.list_companies().size(), 3u);
 
     master_data_->show_company_form();
+    write_suppliers({{{"profile_name", "Haupt"}, {"name", "Nord GmbH"}}});
     save_as("Nord AG", "message_ok");
     EXPECT_EQ(document.parties().company.name, "Nord AG");
+    EXPECT_EQ(document.parties().seller_profile, "Nord AG") << "it was not chosen from the presets";
+    write_suppliers({});
     EXPECT_EQ(companies.list_companies().size(), 3u);
     const auto stored = *repository_->load_document("INVOICE", "RE-1");
     EXPECT_EQ(text_at(stored, "seller.name"), "Nord GmbH");
