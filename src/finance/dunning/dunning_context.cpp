@@ -108,8 +108,9 @@ void take_present_account(Json& invoice, const database::SQLiteStore& store)
     if (!find(company.outdated, sales::PartyValue::account))
         return;
     const auto& now = company.now->form;
-    ensure_object(invoice, "payment")["bank"] = {{"name", now.bank_name}, {"iban", now.iban},
-        {"bic", now.bic}, {"account_holder", text_or(now.bank_account_holder, now.name)}};
+    ensure_object(invoice, "payment")["bank"]
+        = {{"name", now.bank_name}, {"iban", now.iban}, {"bic", now.bic},
+            {"account_holder", text_or(now.bank_account_holder, sales::legal_name(to_json(now)))}};
 }
 
 Json build_dunning_context(const Json& snapshot, const DunnedInvoice& invoice, const LetterTerms& terms,

@@ -115,6 +115,8 @@ std::optional<TransactionRow> find_waiting_payment(
     for (auto& transaction : transactions)
         if (!numbers.find(transaction.purpose).empty())
             return std::move(transaction);
+    if (transactions.empty()) // no need to read all invoices
+        return {};
     const BankMatchingService matching(store, repository);
     matching.leave_out_archived(invoice.id, transactions);
     const auto proposals = matching.get_proposals(transactions);

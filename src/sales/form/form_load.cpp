@@ -250,7 +250,7 @@ FormLoad load_form(const Json& snapshot, const EditorForm& before, const PartyFo
         form.settled_before = object_at(snapshot, SettledBefore::PATH);
         load_attachments(form, snapshot);
         load_parties(load.parties, snapshot);
-        if (corrects_another(form) && !trimmed(form.invoice_preceding_number).empty())
+        if (corrects_another(form))
             form.small_business = load.parties.company.small_business;
         keep_logo_of_same_company(load, before, parties_before);
     } catch (const std::exception& error) {

@@ -54,7 +54,8 @@ EditorForm given_by(const Json& named, const std::string& variant, const std::st
 bool corrects_another(const EditorForm& form)
 {
     return form.current_doc_type == DocumentType::INVOICE
-        && std::ranges::count(CORRECTING, form.invoice_variant) > 0;
+        && std::ranges::count(CORRECTING, form.invoice_variant) > 0
+        && !trimmed(form.invoice_preceding_number).empty();
 }
 
 void follow_named(EditorForm& form, const NamedInvoices& named, bool is_small_business_today)
@@ -83,7 +84,7 @@ void follow_named(EditorForm& form, const NamedInvoices& named, bool is_small_bu
 
 void forget_corrected(EditorForm& form, const std::string& proposed_day)
 {
-    if (!corrects_another(form) || trimmed(form.invoice_preceding_number).empty())
+    if (!corrects_another(form))
         return;
     take_service(form, {});
     form.service_date = proposed_day;

@@ -127,11 +127,13 @@ Json find_series_of_draft(SQLite::Database& db, const std::string& doc_type, con
     return period_of(series, due_date) == drafted ? series : Json();
 }
 
-// Whoever changes the number of a draft has it twice, until he deletes the former one.
+// Whoever changes the number of a draft has it twice, until he deletes the former one. The index of the lists
+// leaves out what nobody has touched since; the "+" lets SQLite take it.
 std::string find_other_number(SQLite::Database& db, const std::string& doc_type, const std::string& doc_id)
 {
     return as_text(query_value(db,
         "SELECT other.doc_id FROM snapshots own JOIN snapshots other ON other.doc_type = own.doc_type"
+        " AND coalesce(other.updated_at, other.created_at) >= +own.created_at"
         " AND other.doc_id <> own.doc_id AND CASE WHEN other.created_at >= own.created_at"
         " AND json_valid(other.payload_json) THEN other.payload_json ->> '$.doc.thread_id' END"
         " = nullif(own.payload_json ->> '$.doc.thread_id', '')"

@@ -1,5 +1,6 @@
 #include "ui/editor/shown_document.h"
 
+#include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/settings/doc_texts.h"
 #include "foundation/settings/named_settings.h"
@@ -174,15 +175,17 @@ void ShownDocument::forget_choice(bool was_changed)
         document_.mark_unchanged();
 }
 
-bool ShownDocument::is_as_stored() const
+bool ShownDocument::is_as_stored()
 {
     try {
         const auto repository = app_.repositories().sales_repo();
         const auto now = build_without_database();
-        const auto stored = repository && now.ok()
-            ? repository->load_document(record().current_doc_type, record().last_saved_snapshot_id)
-            : std::nullopt;
-        return stored && sales::same_contents(*stored, sales::normalized(now.snapshot));
+        if (!repository || !now.ok())
+            return false;
+        const auto& version = record().last_saved_snapshot_id;
+        if (text_at(stored_, "meta.snapshot_id") != version) // a share may be slow: each version is read once
+            stored_ = repository->load_document(record().current_doc_type, version).value_or(Json());
+        return sales::same_contents(stored_, sales::normalized(now.snapshot));
     } catch (const std::exception&) { // the share is gone
         return false;
     }

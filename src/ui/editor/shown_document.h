@@ -105,7 +105,7 @@ private:
     sales::PartyForms with_tax_status(sales::PartyForms parties) const;
     void show_in_master_data(sales::PartyForms parties);
     void forget_choice(bool was_changed);
-    bool is_as_stored() const;
+    bool is_as_stored();
     void show(sales::EditorForm form, const sales::PartyForms& parties);
     void take_present_day();
     void show_anew();
@@ -116,6 +116,7 @@ private:
     QWidget& window_;
     DocumentPage* page_ = nullptr;
     sales::EditedDocument document_;
+    Json stored_; // the version that was compared last
     sales::PartyForms last_parties_; // before the next change: what came from them follows
     pdf::DefaultTexts default_texts_;
     pdf::TextPlace text_place_; // for which the default texts of the form were made

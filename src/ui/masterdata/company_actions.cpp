@@ -447,7 +447,9 @@ void CompanyActions::show_stored(const parties::Company& stored, bool is_in_pres
     tab_.change_forms(
         [&](sales::PartyForms& forms) {
             auto& filled = forms.filled_company;
-            const bool is_another = !has_name(stored, filled.database.name) && !is_in_preset;
+            const bool is_another = has_name(stored, forms.company.name)
+                && !has_name(stored, filled.database.name)
+                && !(is_in_preset && presets_.find({.name = forms.seller_profile}));
             filled.save(PartySource::database, forms.company);
             if (is_in_preset)
                 filled.save(PartySource::presets, forms.company);

@@ -173,12 +173,13 @@ TEST_F(Dunning, TheLetterClaimsWhatIsOwedInItsOwnLanguage)
 TEST_F(Dunning, TheMoneyIsWantedOnTodaysAccount)
 {
     const std::string former = "DE02120300000000202051", today = "DE89370400440532013000";
-    parties::Companies(store_).upsert_company({.name = "Wir OHG", .city = "Kiel", .iban = today});
+    parties::Companies(store_).upsert_company(
+        {.name = "Wir", .city = "Kiel", .hr_no = "HRA 7", .legal_form = "OHG", .iban = today});
     const struct {
         const char* seller;
         std::string account; // in the invoice
         std::string wanted;
-    } cases[] = {{"Wir OHG", former, today}, {"Wir OHG", "DE02500105170137075030", "DE02500105170137075030"},
+    } cases[] = {{"Wir", former, today}, {"Wir", "DE02500105170137075030", "DE02500105170137075030"},
         {"Wir GbR", former, former}};
     for (const auto& [seller, account, wanted] : cases) {
         auto snapshot = invoice("RE-7", 1000);
@@ -187,6 +188,7 @@ TEST_F(Dunning, TheMoneyIsWantedOnTodaysAccount)
         take_present_account(snapshot, store_);
         EXPECT_EQ(text_at(snapshot, "payment.bank.iban"), wanted) << seller;
         EXPECT_EQ(text_at(snapshot, "payment.bank.bic").empty(), wanted == today) << "that of the former";
+        EXPECT_EQ(text_at(snapshot, "payment.bank.account_holder"), wanted == today ? "Wir OHG" : "");
         EXPECT_EQ(text_at(snapshot, "seller.city"), "Ulm") << "who wrote the invoice";
     }
 }

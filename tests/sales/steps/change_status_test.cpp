@@ -182,6 +182,7 @@ TEST_F(ChangeStatusTest, NamesACustomerWhoHasMovedAndATaxationThatHasEnded)
     for (const auto* variant : {"CORRECTION_INVOICE", "CANCELLATION_INVOICE", "CREDIT_NOTE"})
         EXPECT_THAT(question(save(variant, "DRAFT", variant, "RE-2")), StartsWith("„Final“ lässt sich"))
             << "goes where that one went, and is taxed as it was";
+    EXPECT_THAT(question(save("GS-1", "DRAFT", "CREDIT_NOTE")), HasSubstr(moved)) << "names no other one";
 }
 
 TEST_F(ChangeStatusTest, NamesNothingThatIsStoredNowhere)

@@ -194,7 +194,6 @@ TEST_F(EditorParties, EachNewDocumentShowsBothAsTheyAreToday)
     expect_today("preset");
 }
 
-// The address of a building site, say.
 TEST_F(EditorParties, ADocumentClosesWhileItsDatabaseIsGone)
 {
     add_customers("K");
@@ -212,6 +211,7 @@ TEST_F(EditorParties, ADocumentClosesWhileItsDatabaseIsGone)
     EXPECT_EQ(editor_->document().parties().company.name, "Nord GmbH");
 }
 
+// The address of a building site, say.
 TEST_F(EditorParties, ADraftFollowsAChangedContactWhereItSaysNothingOfItsOwn)
 {
     parties::Customers customers(*app_.store);
@@ -640,12 +640,18 @@ TEST_F(EditorParties, ADraftFollowsItsCompanyToANewNameAndToNoOtherCompany)
     EXPECT_EQ(companies.list_companies().size(), 3u);
 
     master_data_->show_company_form();
+    write_suppliers({{{"profile_name", "Haupt"}, {"name", "Nord GmbH"}}});
     save_as("Nord AG", "message_ok");
     EXPECT_EQ(document.parties().company.name, "Nord AG");
+    EXPECT_EQ(document.parties().seller_profile, "Nord AG") << "it was not chosen from the presets";
+    write_suppliers({});
     EXPECT_EQ(companies.list_companies().size(), 3u);
     const auto stored = *repository_->load_document("INVOICE", "RE-1");
     EXPECT_EQ(text_at(stored, "seller.name"), "Nord GmbH");
     ASSERT_TRUE(editor_->open_snapshot(stored));
+    child<QLineEdit>(*master_data_, "f_phone")->setText("0461");
+    save_as("Nord GmbH", "message_ok");
+    EXPECT_EQ(document.parties().seller_profile, "Nord GmbH") << "as it is written in the draft";
     choose("company", "Nord AG"); // who is told of the new name takes it over
     EXPECT_EQ(document.parties().company.name, "Nord AG");
     EXPECT_EQ(document.form().payment_creditor_id, "DE98ZZZ") << "it is the same company";
