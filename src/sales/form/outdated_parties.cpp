@@ -47,11 +47,17 @@ CustomerSince customer_since(const database::SQLiteStore* store, const FormLoad&
 {
     const auto key = customer_key(document.parties);
     CustomerSince since{.now = present_customer(store, key)};
-    if (!since.now) {
-        const auto kept = store ? parties::Customers(*store).find_meant_customer(key) : std::nullopt;
+    if (!since.now && store) {
+        const parties::Customers customers(*store);
+        const auto kept = customers.find_meant_customer(key);
         since.was_deleted = kept && kept->is_deleted;
-        return since;
+        // Whoever enters his new address may have had to give him his first number, too.
+        const auto namesakes = customers.find_namesakes(key.name);
+        if (!kept && key.number.empty() && namesakes.size() == 1)
+            since.now = present_customer(store, {.id = namesakes.front().id});
     }
+    if (!since.now)
+        return since;
     const auto& written = document.parties.buyer;
     const auto& stored = since.now->form;
     auto& found = since.outdated;

@@ -36,13 +36,11 @@ std::vector<std::string> facts_of_outdated_parties(const SalesRepository& reposi
     const database::SQLiteStore store(
         repository.db_path(), {.read_only = true, .shared_mode = repository.shared_mode()});
     const auto document = load_form(invoice);
-    auto customer = customer_since(&store, document);
+    const auto customer = customer_since(&store, document);
     auto company = company_since(&store, document);
-    if (corrects_another(document.form)) { // it goes where that one went, and is taxed as it was
-        customer.outdated.clear();
+    if (corrects_another(document.form)) // it is taxed as that one was
         std::erase_if(
             company.outdated, [](const OutdatedValue& each) { return each.value == PartyValue::taxation; });
-    }
     std::vector<std::string> facts;
     if (!customer.outdated.empty())
         facts.push_back(tell(trimmed(customer.now->form.name), customer.outdated, "„Kunde“ den Kunden"));

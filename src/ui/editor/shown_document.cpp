@@ -146,7 +146,7 @@ void ShownDocument::parties_changed(ChangedBy by)
         return;
     const auto now = chosen_parties();
     const auto before = std::exchange(last_parties_, now);
-    const bool was_changed = state().dirty;
+    const bool was_changed = has_more_than_party();
     if (by == ChangedBy::user && has_active_document()) {
         sales::update_buyer_reference(record(), before.buyer, now.buyer);
         sales::update_account(record(), before, now);
@@ -159,10 +159,17 @@ void ShownDocument::parties_changed(ChangedBy by)
     }
     if (by == ChangedBy::user) {
         mark_dirty();
-        forget_choice(was_changed);
+        is_only_party_typed_ = !was_changed;
     }
+    if (by == ChangedBy::user || (state().dirty && !was_changed)) // who was typed may be saved by now
+        forget_choice(was_changed);
     refresh_.start();
     notice_.start();
+}
+
+bool ShownDocument::has_more_than_party() const
+{
+    return state().dirty && !is_only_party_typed_;
 }
 
 // Who was chosen, and not typed, is in the lists: a new document has nothing to save by that, and a stored
@@ -219,6 +226,7 @@ void ShownDocument::mark_dirty()
                         + "“: Änderungen werden nicht gespeichert."),
             Notice::warning);
     document_.mark_changed();
+    is_only_party_typed_ = false;
     if (!has_active_document())
         return;
     refresh_.start();
@@ -227,6 +235,7 @@ void ShownDocument::mark_dirty()
 
 void ShownDocument::show_anew()
 {
+    is_only_party_typed_ = false;
     text_place_ = pdf::text_place(record());
     fit_default_texts();
     show_change();
@@ -290,7 +299,7 @@ void ShownDocument::change_customer(const sales::PartyForms& before, const Kept&
     const auto payments
         = kept.payments ? std::exchange(record().prepay_rows, {}) : std::vector<sales::PrepaymentRow>();
     const auto files = kept.files ? sales::Files::stay : sales::Files::go;
-    const bool was_changed = state().dirty;
+    const bool was_changed = has_more_than_party();
     change_form([&](sales::EditorForm&) { document_.change_customer(before, parties(), files); });
     named_invoice_changed(); // it was the former customer's
     if (kept.payments)
@@ -303,7 +312,7 @@ void ShownDocument::change_company(sales::PartyForms before)
     const auto former = sales::present_company(app_.repositories().repo().get(), before);
     if (former && former->form.name == parties().company.name) // the same one, whatever it was called then
         before.company.name = former->form.name;
-    const bool was_changed = state().dirty;
+    const bool was_changed = has_more_than_party();
     change_form([&](sales::EditorForm&) { document_.change_company(with_tax_status(before), parties()); });
     forget_choice(was_changed);
 }

@@ -104,6 +104,7 @@ private:
     sales::PartyForms chosen_parties() const;
     sales::PartyForms with_tax_status(sales::PartyForms parties) const;
     void show_in_master_data(sales::PartyForms parties);
+    bool has_more_than_party() const; // unsaved
     void forget_choice(bool was_changed);
     bool is_as_stored();
     void show(sales::EditorForm form, const sales::PartyForms& parties);
@@ -118,6 +119,7 @@ private:
     sales::EditedDocument document_;
     Json stored_; // the version that was compared last
     sales::PartyForms last_parties_; // before the next change: what came from them follows
+    bool is_only_party_typed_ = false; // nothing else makes the document unsaved
     pdf::DefaultTexts default_texts_;
     pdf::TextPlace text_place_; // for which the default texts of the form were made
     std::string other_payment_text_; // an invoice asks for money, a credit note gives it: each says its own

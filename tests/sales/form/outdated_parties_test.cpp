@@ -159,6 +159,18 @@ TEST_F(OutdatedParties, NameWhatOnlyTheStoredCustomerHas)
         EXPECT_EQ(find(found, value) ? find(found, value)->written : "not found", "") << int(value);
 }
 
+TEST_F(OutdatedParties, AreFoundWhenTheNewAddressCameWithTheFirstNumber)
+{
+    auto parties = chosen();
+    parties.buyer.customer_number = parties.filled_buyer.database.customer_number = "";
+    const auto document = written(parties);
+    store([](Customer& now) { now.street = "Neue Gasse"; });
+    const auto moved = "Alte Hauptstraße 1, 24103 Kiel > Neue Gasse 1, 24103 Kiel";
+    EXPECT_EQ(tell(customer_since(&store_, document).outdated), moved);
+    store([](Customer& other) { other.customer_number = "K2", other.street = "Hafen"; });
+    EXPECT_FALSE(customer_since(&store_, document).now) << "one of two";
+}
+
 TEST_F(OutdatedParties, LeaveWhatWasGivenForOneDocument)
 {
     form_.iban = "DE02120300000000202051";

@@ -180,8 +180,9 @@ TEST_F(ChangeStatusTest, NamesACustomerWhoHasMovedAndATaxationThatHasEnded)
             HasSubstr("vor dem Wechsel"), Not(HasSubstr("• Name"))));
     save("RE-2", "FINAL");
     for (const auto* variant : {"CORRECTION_INVOICE", "CANCELLATION_INVOICE", "CREDIT_NOTE"})
-        EXPECT_THAT(question(save(variant, "DRAFT", variant, "RE-2")), StartsWith("„Final“ lässt sich"))
-            << "goes where that one went, and is taxed as it was";
+        EXPECT_THAT(question(save(variant, "DRAFT", variant, "RE-2")),
+            AllOf(HasSubstr(moved), Not(HasSubstr("Kleinunternehmer"))))
+            << "is taxed as that one was";
     EXPECT_THAT(question(save("GS-1", "DRAFT", "CREDIT_NOTE")), HasSubstr(moved)) << "names no other one";
 }
 

@@ -545,7 +545,7 @@ TEST_F(EditorParties, OnlyTheBeginningOfANameMeansAStoredCustomer)
 
 TEST_F(EditorParties, NobodyIsAskedToWhomAnEmptyDocumentShallGo)
 {
-    add_customers("K");
+    add_customers("");
     master_data_->on_runtime_repo_rebind();
     const auto load = [&](const QString& city) {
         auto* list = child<QComboBox>(*master_data_, "customer_db");
@@ -560,6 +560,17 @@ TEST_F(EditorParties, NobodyIsAskedToWhomAnEmptyDocumentShallGo)
         EXPECT_EQ(buyer_city(), city);
         EXPECT_FALSE(editor_->document().has_unsaved_changes());
     }
+    for (const char* name : {"Neumann", "Krüger"}) { // the first customers of those who begin
+        child<QLineEdit>(*master_data_, "buyer_name")->setText(name);
+        child<QLineEdit>(*master_data_, "buyer_city")->setText("Bonn");
+        EXPECT_TRUE(editor_->document().has_unsaved_changes());
+        const auto said = answer_dialogs(
+            [&] { child<QAbstractButton>(*master_data_, "save_customer")->click(); }, "message_cancel");
+        EXPECT_EQ(said.find("gehen?"), said.npos) << said;
+        EXPECT_EQ(editor_->document().parties().buyer.name, name);
+        EXPECT_FALSE(editor_->document().has_unsaved_changes());
+    }
+    EXPECT_EQ(load("Ulm"), "");
     editor_->document().change_form(
         [](sales::EditorForm& form) { form.positions.front().description = "Anstrich"; });
     const auto said = load("Kiel");

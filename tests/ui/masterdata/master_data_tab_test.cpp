@@ -405,6 +405,20 @@ TEST_F(MasterData, AsksWhetherANamesakeIsTheSameCustomer)
     EXPECT_EQ(customers.list_customers().size(), 3u);
 }
 
+TEST_F(MasterData, StoresTheAddressOnTheScreenWhenItIsTypedOverAnotherCustomers)
+{
+    parties::Customers customers(*app_.store);
+    customers.upsert_customer({.customer_number = "K1", .name = "Müller", .street = "Ring", .city = "Kiel"});
+    customers.upsert_customer({.name = "Maier", .street = "Markt", .house_no = "3", .city = "Ulm"});
+    tab_->select_customer({.name = "Maier"});
+    type("buyer_name", "Müller");
+    type("buyer_street", "Am Wall");
+    press("save_customer", {{"save"}, {"message_ok"}});
+    const auto moved = customers.find_customer("K1").value();
+    EXPECT_EQ(moved.street + moved.house_no + moved.city, "Am Wall3Ulm");
+    EXPECT_EQ(customers.list_customers().size(), 2u);
+}
+
 TEST_F(MasterData, AnOldDocumentBringsNoOldDataBack)
 {
     parties::Customers(*app_.store)

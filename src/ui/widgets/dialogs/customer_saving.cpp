@@ -142,8 +142,13 @@ std::optional<sales::BuyerForm> form_for(
     const auto& stored = *target.stored;
     const auto& filled = forms.filled_buyer;
     auto typed = filled.typed_on(sales::form_from_customer(stored), PartySource::database, forms.buyer);
-    if (typed.street != stored.street) // "Am Wall 5" may be typed in one field or two
+    if (typed.street != stored.street) { // no letter may mix two addresses: his is the one on the screen
         typed.house_no = forms.buyer.house_no;
+        if (!trimmed(forms.buyer.city).empty()) {
+            typed.postcode = forms.buyer.postcode;
+            typed.city = forms.buyer.city;
+        }
+    }
     const bool is_preset = filled.source == PartySource::presets;
     const auto has_name = [&](const sales::BuyerForm& form) {
         return equals_ignoring_case(trimmed(stored.name), trimmed(form.name));
