@@ -579,6 +579,27 @@ TEST_F(EditorParties, NobodyIsAskedToWhomAnEmptyDocumentShallGo)
     EXPECT_EQ(buyer_city(), "Ulm");
 }
 
+TEST_F(EditorParties, WhatElseWasTypedStaysUnsavedWhoeverIsChosen)
+{
+    add_customers("K");
+    auto& document = editor_->document();
+    editor_->new_document("INVOICE");
+    choose("customer", "Müller GmbH · Kiel");
+    document.change_form([](sales::EditorForm& form) {
+        form.doc_number = "RE-1";
+        form.positions.front().description = "Anstrich";
+    });
+    ASSERT_TRUE(editor_->save());
+    for (const char* city : {"Ulm", "Kiel"}) {
+        choose("customer", QString("Müller GmbH · ") + city);
+        EXPECT_EQ(document.has_unsaved_changes(), city == std::string("Ulm"));
+    }
+    document.change_form([](sales::EditorForm& form) { form.doc_thread_id = "Umbau"; });
+    choose("customer", "Müller GmbH · Kiel");
+    EXPECT_TRUE(document.has_unsaved_changes());
+    EXPECT_EQ(document.form().doc_thread_id, "Umbau");
+}
+
 // He may have no number, or keep that of his predecessor until he gets his own.
 TEST_F(EditorParties, ADraftKeepsItsCustomerWhileAnotherIsTypedOverHim)
 {
