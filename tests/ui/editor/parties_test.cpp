@@ -647,6 +647,27 @@ TEST_F(EditorParties, ADraftKeepsItsCustomerWhileAnotherIsTypedOverHim)
     }
 }
 
+TEST_F(EditorParties, ADraftKeepsTheNewAddressOfItsCustomerWhenAnotherIsTypedOverHim)
+{
+    parties::Customers(*app_.store).upsert_customer({.name = "Krüger", .street = "Alt", .city = "Kiel"});
+    auto& document = editor_->document();
+    editor_->new_document("INVOICE");
+    select_customer(document, {.name = "Krüger"});
+    document.change_form([](sales::EditorForm& form) {
+        form.doc_number = "RE-1";
+        form.positions.front().description = "Anstrich";
+    });
+    ASSERT_TRUE(editor_->save());
+    for (const auto& [field, text] : {std::pair("buyer_street", "Neu"), std::pair("buyer_name", "Neumann")}) {
+        child<QLineEdit>(*master_data_, field)->setText(text);
+        answer_dialogs(
+            [&] { child<QAbstractButton>(*master_data_, "save_customer")->click(); }, "message_cancel");
+        EXPECT_EQ(document.parties().buyer.name, "Krüger");
+        EXPECT_EQ(document.parties().buyer.street, "Neu") << field;
+        EXPECT_TRUE(document.has_unsaved_changes()) << field;
+    }
+}
+
 TEST_F(EditorParties, ADraftFollowsItsCompanyToANewNameAndToNoOtherCompany)
 {
     const parties::Companies companies(*app_.store);
