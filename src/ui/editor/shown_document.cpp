@@ -157,10 +157,8 @@ void ShownDocument::parties_changed(ChangedBy by)
         if (before.company.small_business && !now.company.small_business && !record().small_business)
             change_form([](sales::EditorForm& form) { sales::change_tax_status(form, true, false); });
     }
-    if (by == ChangedBy::user) {
+    if (by == ChangedBy::user)
         mark_dirty();
-        is_only_party_typed_ = !was_changed;
-    }
     if (by == ChangedBy::user || (state().dirty && !was_changed)) // who was typed may be saved by now
         forget_choice(was_changed);
     refresh_.start();
@@ -173,12 +171,13 @@ bool ShownDocument::has_more_than_party() const
 }
 
 // Who was chosen, and not typed, is in the lists: a new document has nothing to save by that, and a stored
-// one only when it says something else than before.
+// one only when it says something else than before. Whatever else was typed has still to be saved.
 void ShownDocument::forget_choice(bool was_changed)
 {
+    is_only_party_typed_ = !was_changed;
     const auto now = chosen_parties();
-    if (now.filled_buyer.is_saved(now.buyer) && now.filled_company.is_saved(now.company)
-        && (record().last_saved_snapshot_id.empty() ? !was_changed : is_as_stored()))
+    if (!was_changed && now.filled_buyer.is_saved(now.buyer) && now.filled_company.is_saved(now.company)
+        && (record().last_saved_snapshot_id.empty() || is_as_stored()))
         document_.mark_unchanged();
 }
 

@@ -5,6 +5,7 @@
 #include "foundation/text.h"
 #include "parties/customers.h"
 #include "sales/form/party_records.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
 #include "ui/masterdata/party_sections.h"
@@ -282,6 +283,8 @@ void CustomerActions::save_to_database()
         } else {
             if (!is_document)
                 refill(forms);
+            else
+                outdated_version_ = tab_.app().document_editor()->document().form().last_saved_snapshot_id;
             const bool is_typed = is_document && forms.buyer != forms_.buyer;
             tab_.change_forms([&](sales::PartyForms& shown) { copy_buyer(shown, forms); },
                 is_typed ? ChangedBy::user : ChangedBy::program);

@@ -111,7 +111,8 @@ void PartyActions::take_back_typed()
         kind_.forget_typed(own);
         // An address may stand in it alone, or it was saved with the one who was typed.
         const auto saved = sales::load_form(stored.value_or(Json())).parties;
-        if (saved.buyer.name == own.buyer.name || saved.buyer == document.buyer)
+        const bool is_outdated = outdated_version_ == form.last_saved_snapshot_id;
+        if ((saved.buyer.name == own.buyer.name && !is_outdated) || saved.buyer == document.buyer)
             copy_buyer(own, saved);
         kind_.copy(document, own);
     });

@@ -92,6 +92,7 @@ protected:
     const PartyKind& kind_;
     Whose whose_ = Whose::document;
     std::vector<Typed> aside_;
+    std::string outdated_version_; // of the document, whose party was saved anew since
     PartyPresets presets_;
     PartyPanel* panel_;
     QComboBox* preset_list_ = nullptr;

@@ -579,6 +579,27 @@ TEST_F(EditorParties, NobodyIsAskedToWhomAnEmptyDocumentShallGo)
     EXPECT_EQ(buyer_city(), "Ulm");
 }
 
+TEST_F(EditorParties, WhatElseWasTypedStaysUnsavedWhoeverIsChosen)
+{
+    add_customers("K");
+    auto& document = editor_->document();
+    editor_->new_document("INVOICE");
+    choose("customer", "Müller GmbH · Kiel");
+    document.change_form([](sales::EditorForm& form) {
+        form.doc_number = "RE-1";
+        form.positions.front().description = "Anstrich";
+    });
+    ASSERT_TRUE(editor_->save());
+    for (const char* city : {"Ulm", "Kiel"}) {
+        choose("customer", QString("Müller GmbH · ") + city);
+        EXPECT_EQ(document.has_unsaved_changes(), city == std::string("Ulm"));
+    }
+    document.change_form([](sales::EditorForm& form) { form.doc_thread_id = "Umbau"; });
+    choose("customer", "Müller GmbH · Kiel");
+    EXPECT_TRUE(document.has_unsaved_changes());
+    EXPECT_EQ(document.form().doc_thread_id, "Umbau");
+}
+
 // He may have no number, or keep that of his predecessor until he gets his own.
 TEST_F(EditorParties, ADraftKeepsItsCustomerWhileAnotherIsTypedOverHim)
 {
@@ -623,6 +644,27 @@ TEST_F(EditorParties, ADraftKeepsItsCustomerWhileAnotherIsTypedOverHim)
         EXPECT_EQ(document.has_unsaved_changes(), !*number);
         EXPECT_EQ(parties::Customers(*app_.store).find_namesakes("Neumann").size(), 1u);
         app_.store->conn().exec("DELETE FROM customers");
+    }
+}
+
+TEST_F(EditorParties, ADraftKeepsTheNewAddressOfItsCustomerWhenAnotherIsTypedOverHim)
+{
+    parties::Customers(*app_.store).upsert_customer({.name = "Krüger", .street = "Alt", .city = "Kiel"});
+    auto& document = editor_->document();
+    editor_->new_document("INVOICE");
+    select_customer(document, {.name = "Krüger"});
+    document.change_form([](sales::EditorForm& form) {
+        form.doc_number = "RE-1";
+        form.positions.front().description = "Anstrich";
+    });
+    ASSERT_TRUE(editor_->save());
+    for (const auto& [field, text] : {std::pair("buyer_street", "Neu"), std::pair("buyer_name", "Neumann")}) {
+        child<QLineEdit>(*master_data_, field)->setText(text);
+        answer_dialogs(
+            [&] { child<QAbstractButton>(*master_data_, "save_customer")->click(); }, "message_cancel");
+        EXPECT_EQ(document.parties().buyer.name, "Krüger");
+        EXPECT_EQ(document.parties().buyer.street, "Neu") << field;
+        EXPECT_TRUE(document.has_unsaved_changes()) << field;
     }
 }
 
