@@ -39,6 +39,7 @@ constexpr const char* NAME_COLUMNS[][2] = {{"suppliers", "name"}, {"suppliers", 
     // Whoever was typed into a document alone.
     {"snapshots", "customer_name"}, {"offers", "customer_name"}, {"order_confirmations", "customer_name"},
     {"incoming_documents", "vendor_name_raw"}};
+
 }
 
 NameMask NameMask::from_databases(const std::vector<std::filesystem::path>& databases)

@@ -33,11 +33,15 @@ std::string country_of(const BuyerForm& buyer)
 }
 
 // One that is not stored whole is no address to write to.
+bool has_address(const auto& party)
+{
+    return !trimmed(party.street).empty() && !trimmed(party.city).empty();
+}
+
 void compare_address(OutdatedValues& found, const auto& written, const auto& stored)
 {
     const auto before = address_of(written), now = address_of(stored);
-    const bool is_whole = !trimmed(stored.street).empty() && !trimmed(stored.city).empty();
-    if (is_whole && !parties::is_same_address({.address = before}, {.address = now}))
+    if (has_address(stored) && !parties::is_same_address({.address = before}, {.address = now}))
         compare(found, PartyValue::address, trimmed(written.city).empty() ? "" : before, now);
 }
 
@@ -63,8 +67,10 @@ CustomerSince customer_since(const database::SQLiteStore* store, const FormLoad&
     auto& found = since.outdated;
     compare(found, PartyValue::name, written.name, stored.name);
     compare_address(found, written, stored);
-    compare(found, PartyValue::address, written.address_addition, stored.address_addition);
-    compare(found, PartyValue::address, country_of(written), country_of(stored));
+    if (has_address(stored)) {
+        compare(found, PartyValue::address, written.address_addition, stored.address_addition);
+        compare(found, PartyValue::address, country_of(written), country_of(stored));
+    }
     compare(found, PartyValue::vat_id, written.vat_id, stored.vat_id);
     compare(found, PartyValue::routing_id, written.global_id, stored.global_id);
     compare(found, PartyValue::electronic_address, written.endpoint_id, stored.endpoint_id);

@@ -379,8 +379,10 @@ void CompanyActions::save_to_database()
         const auto& known = shows_document(forms_) && today ? today->form : filled.database;
         const auto former = trimmed(known.name);
         const auto own = find(former);
-        const bool is_renamed = !find(name) && has_new_name(former, name);
-        const auto stored = is_renamed ? own : find(name);
+        auto stored = find(name);
+        const bool is_renamed = !stored && has_new_name(former, name);
+        if (is_renamed)
+            stored = own;
         const auto form = stored ? typed_on_stored(*stored, whole, former) : whole;
         if (!form)
             return;

@@ -281,10 +281,10 @@ void CustomerActions::save_to_database()
             look_up(
                 fill_with(sales::present_customer(store.get(), {.id = forms.selected_customer_id}).value()));
         } else {
-            if (!is_document)
-                refill(forms);
-            else
+            if (is_document)
                 outdated_version_ = tab_.app().document_editor()->document().form().last_saved_snapshot_id;
+            else
+                refill(forms);
             const bool is_typed = is_document && forms.buyer != forms_.buyer;
             tab_.change_forms([&](sales::PartyForms& shown) { copy_buyer(shown, forms); },
                 is_typed ? ChangedBy::user : ChangedBy::program);

@@ -97,6 +97,7 @@ TEST_F(OutdatedParties, NameWhatACustomerHasOtherwiseToday)
         {[](Customer& now) { now.street = "Neue Gasse"; },
             "Alte Hauptstraße 1, 24103 Kiel > Neue Gasse 1, 24103 Kiel"},
         {[](Customer& now) { now.address_addition = "Hinterhaus"; }, " > Hinterhaus"},
+        {[](Customer& now) { now.address_addition = now.street, now.street = ""; }, ""},
         {[](Customer& now) { now.country = now.country_code = "AT"; }, "Land DE > Land AT"},
         {[](Customer& now) { now.vat_id = "DE987654321"; }, "123456789 > DE987654321"},
         {[](Customer& now) { now.global_id = "01-99"; }, "01-1234567890-12 > 01-99"},
