@@ -17,6 +17,7 @@
 #include "sales/document/position_row.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/tax_hints.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/form_load.h"
 #include "sales/form/party_forms.h"
 #include "sales/worth/payment_means.h"
@@ -402,7 +403,22 @@ std::vector<AllowanceCharge> map_line_items(const Json& line, const char* key, c
     return items;
 }
 
-std::vector<AllowanceCharge> map_document_items(const Json& document, const char* key, const ItemKind& kind)
+// A percentage over several VAT rates is stored as an amount for each, taken from the positions at that rate.
+void find_share(AllowanceCharge& item, const Json& entry, const std::vector<Line>& lines)
+{
+    const auto percent = first_number(get(entry, sales::PART_OF), {"percent"});
+    if (!percent)
+        return;
+    Decimal base;
+    for (const auto& line : lines)
+        if (line.vat_category == item.vat_category && line.vat_rate == item.vat_rate)
+            base += line.net_amount.value_or(Decimal());
+    item.percentage = percent;
+    item.base_amount = base;
+}
+
+std::vector<AllowanceCharge> map_document_items(
+    const Json& document, const char* key, const ItemKind& kind, const std::vector<Line>& lines)
 {
     const auto base = first_number(document, {"amounts.line_net", "amounts.subtotal_net"});
     std::vector<AllowanceCharge> items;
@@ -412,8 +428,9 @@ std::vector<AllowanceCharge> map_document_items(const Json& document, const char
         auto item = map_item(entry, kind);
         if (base)
             complete_amount(item, *base);
-        drop_idle_percentage(item);
         map_vat(item.vat_category, item.vat_rate, entry, document);
+        find_share(item, entry, lines);
+        drop_idle_percentage(item);
         if (!item.amount->is_zero())
             items.push_back(std::move(item));
     }
@@ -642,7 +659,9 @@ void leave_out_vat(EInvoice& invoice)
 std::vector<SupportingDocument> map_attachments(const Json& document, const AttachmentFinder& find_file)
 {
     const auto& attachments = get(document, "attachments");
-    const auto& items = attachments.is_object() ? get(attachments, "items") : attachments;
+    auto items = attachments.is_object() ? get(attachments, "items") : attachments;
+    if (items.is_object() && !items.empty()) // a single one
+        items = Json::array({items});
     std::vector<SupportingDocument> documents;
     for (const auto& entry : items.is_array() ? items : list_at(document, "attachments_list")) {
         const Json item = entry.is_string() ? Json{{"rel_path", entry}} : entry;
@@ -683,8 +702,8 @@ EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
     for (const auto& line : list_at(document, "lines"))
         if (++position; line.is_object())
             invoice.lines.push_back(map_line(line, position, document));
-    invoice.allowances = map_document_items(document, "allowances", ALLOWANCE);
-    invoice.charges = map_document_items(document, "charges", CHARGE);
+    invoice.allowances = map_document_items(document, "allowances", ALLOWANCE, invoice.lines);
+    invoice.charges = map_document_items(document, "charges", CHARGE, invoice.lines);
     deliver_to_buyer(invoice);
     put_signs(invoice, document);
     add_up(invoice, document);
