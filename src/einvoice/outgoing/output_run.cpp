@@ -36,6 +36,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 
+#include <chrono>
 #include <fmt/format.h>
 
 namespace orvedo::einvoice {
@@ -208,6 +209,8 @@ public:
     OutputResult write(const fs::path& target)
     {
         target_ = target;
+        const auto start = std::chrono::steady_clock::now();
+        record("started", {{"step", "start"}});
         log_.info("START frozen={} embedded=True central_paths=True settings_store=True",
             is_packaged() ? "True" : "False");
         log_.info("XR_XML_GENERATE_START syntax={}", syntax());
@@ -234,7 +237,8 @@ public:
             if (!target.empty())
                 send_to(target);
         });
-        record(result);
+        record(
+            result.ok() ? "completed" : "failed", facts_of(result), std::chrono::steady_clock::now() - start);
         return result;
     }
 
@@ -386,6 +390,7 @@ private:
             judge_by_validator();
         else
             result_.guideline_id = read_guideline_id(result_.file); // both verdicts stay unset
+        digest_ = short_digest(xml);
         stop_if_cancelled();
     }
 
@@ -504,18 +509,32 @@ private:
         }
     }
 
-    void record(const OutputResult& result) const
+    Json facts_of(const OutputResult& result) const
     {
-        const auto yes = [](const std::optional<bool>& verdict) { return verdict.value_or(false); };
+        return {{"guideline_id", result.guideline_id}, {"xsd_ok", result.xsd_ok.value_or(false)},
+            {"schematron_ok", result.schematron_ok.value_or(false)}, {"sha256_short", digest_},
+            {"hybrid_written", result.pdfa_ok.has_value()}, {"error_code", result.error_code}};
+    }
+
+    // A run for ZUGFeRD; an XRechnung has a log of its own.
+    void record(
+        const std::string& outcome, const Json& facts, std::chrono::duration<double> duration = {}) const
+    {
+        if (format_.kind == OutputKind::xrechnung)
+            return;
+        const bool is_pdf = format_.kind == OutputKind::zugferd_pdf;
+        const auto* service = is_pdf ? "zugferd_e2e_snapshot_service" : "zugferd_cii_generator_service";
+        const auto id = short_digest(job_.snapshot_id);
+        Json extra{{"snapshot_id_short", id}, {"profile", text_or(profile_.name, format_.profile)}};
+        extra.update(facts);
         try {
-            log_run_metadata({.event = result.ok() ? "zugferd_output.completed" : "zugferd_output.failed",
-                .command = {"zugferd_output"},
-                .versions = {{"component", "zugferd_output"}},
-                .hashes = {{"snapshot_id_short", short_digest(job_.snapshot_id)}},
+            log_run_metadata({.event = (is_pdf ? "zugferd_e2e_snapshot." : "zugferd_cii.generate.") + outcome,
+                .command = {service},
+                .versions = {{"component", service}},
+                .hashes = {{"snapshot_id_short", id}},
                 .exit_code = 0,
-                .extra = {{"profile", profile_.name}, {"guideline_id", result.guideline_id},
-                    {"xsd_ok", yes(result.xsd_ok)}, {"schematron_ok", yes(result.schematron_ok)},
-                    {"pdfa_ok", yes(result.pdfa_ok)}, {"error_code", result.error_code}}});
+                .duration_sec = duration.count(),
+                .extra = std::move(extra)});
         } catch (const std::exception& error) {
             LOG.warning("Lauf nicht aufgezeichnet: {}", error.what());
         }
@@ -529,6 +548,7 @@ private:
     fs::path temp_xml_;
     fs::path temp_report_; // the official one on it
     fs::path xml_; // inside the PDF
+    std::string digest_; // of the XML that was accepted
     ExportLog log_;
     OutputResult result_;
 };
