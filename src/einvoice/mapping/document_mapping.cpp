@@ -216,9 +216,12 @@ std::string payment_terms(const Json& document, const std::string& due_date)
         return parse_date(due_date) ? fmt::format("{} {}", letter.t(key), letter.date(due_date))
                                     : std::string();
     };
-    if (way == sales::PaymentWay::direct_debit)
-        return with_discount_lines(text_or(on_day("LABEL_DEBIT_DATE"), sentence("PAYMENT_DEBIT")) + "\n"
-            + trimmed(pdf::with_net_terms(typed_terms(document), "")));
+    if (way == sales::PaymentWay::direct_debit) {
+        const auto debit = text_or(on_day("LABEL_DEBIT_DATE"), sentence("PAYMENT_DEBIT"));
+        const auto typed = trimmed(pdf::with_net_terms(typed_terms(document), ""));
+        // The terms of an imported invoice say it already.
+        return with_discount_lines(typed.starts_with(debit) ? typed : debit + "\n" + typed);
+    }
     if (const auto terms = agreed_terms(document); !terms.empty())
         return with_discount_lines(pdf::with_net_terms(terms, letter.t("TERMS_NET")));
     if (auto due = on_day("LABEL_DUE"); !due.empty())

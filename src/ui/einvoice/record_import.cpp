@@ -109,6 +109,11 @@ void fill_prepayment(sales::EditorForm& form, const einvoice::EInvoice& record)
     const auto paid = record.totals.paid.value_or(Decimal());
     if (paid.is_zero())
         return;
+    // Only a cancellation takes payments back.
+    if (paid.is_negative() && record.totals.gross.value_or(Decimal()).is_negative()) {
+        form.invoice_variant = "CANCELLATION_INVOICE";
+        form.invoice_storno_mode = "CORRECTION";
+    }
     sales::PrepaymentRow row{.description = "Bereits gezahlt", .currency = form.currency};
     row.amount_gross = paid.to_fixed(2);
     if (!record.preceding_invoices.empty()) {
@@ -126,6 +131,17 @@ void fill_tax_representative(sales::EditorForm& form, const einvoice::TaxReprese
     form.tax_rep_zip = representative.postcode;
     form.tax_rep_city = representative.city;
     form.tax_rep_country = text_or(representative.country_code, "DE");
+}
+
+// Most records give the reason of an exemption once for all its positions.
+void explain_exemptions(std::vector<sales::PositionRow>& rows, const std::vector<einvoice::VatRow>& vat_rows)
+{
+    for (auto& row : rows)
+        for (const auto& vat : vat_rows)
+            if (vat.category == row.vat_category) {
+                row.exempt_reason = text_or(row.exempt_reason, vat.exemption_reason);
+                row.exempt_code = text_or(row.exempt_code, vat.exemption_code);
+            }
 }
 
 // Embedded files join the program's own attachments.
@@ -197,6 +213,7 @@ ImportedInvoice to_invoice(const einvoice::EInvoice& record)
         form.positions.clear();
     for (const auto& line : record.lines)
         form.positions.push_back(to_position(line));
+    explain_exemptions(form.positions, record.vat_rows);
     form.allowances = adjustments(record.allowances, "ALLOWANCE");
     form.charges = adjustments(record.charges, "CHARGE");
     for (auto* items : {&form.allowances, &form.charges})
