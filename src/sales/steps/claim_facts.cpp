@@ -81,20 +81,46 @@ std::string fault_of_cancellation(const InvoiceAmongOthers& all, Place named)
     return {};
 }
 
-// By credit notes, or by corrections that name the difference only.
-std::string credited_before(const InvoiceAmongOthers& all, Place named)
+// Beyond what the invoice asks for with all that name it.
+std::string credited_too_much(const InvoiceAmongOthers& all, Place named)
 {
-    std::vector<std::string> credits;
+    const auto& number = all.rows[named].number;
+    const auto asked = all.sum_of(all.chain_of(named));
+    const auto left = asked + signed_cents(all.own, all.own.amount);
+    if (left >= 0)
+        return {};
+    std::vector<std::string> credits; // also corrections that name the difference only
     for (const auto place : all.chains.members(all.chain_of(named)))
         if (const auto& row = all.rows[place]; place != named && all.stands(place)
             && row.variant != "CANCELLATION_INVOICE" && signed_amount(row, row.amount) < 0)
             credits.push_back(
                 fmt::format("{} ({})", row.number, money(signed_cents(row, row.amount), row.currency)));
-    const auto left = all.sum_of(all.chain_of(named)) + signed_cents(all.own, all.own.amount);
-    return credits.empty() || left >= 0 || !all.stands(named)
+    if (!credits.empty() && all.stands(named))
+        return fmt::format("Auf die Rechnung {} ist schon gutgeschrieben: {}. Der Kunde bekäme {} zu viel.",
+            number, join(credits, ", "), money(left, all.own.currency));
+    if (all.own.variant == "CANCELLATION_INVOICE") // `fault_of_cancellation` has said why
+        return {};
+    return all.chains.invoices[named].is_cancelled
+        ? fmt::format(
+            "Die Rechnung {} ist schon storniert und braucht keine Gutschrift mehr: Der Kunde bekäme {} "
+            "zu viel. Der Entwurf lässt sich löschen.",
+            number, money(left, all.own.currency))
+        : fmt::format("Für die Rechnung {} sind {} berechnet, gutgeschrieben werden {}. Bitte prüfen Sie die "
+                      "Positionen im Dokumenteditor.",
+            number, money(asked, all.own.currency),
+            money(signed_cents(all.own, all.own.amount), all.own.currency));
+}
+
+// Credit notes and cancellations are written without a sign, and copied so.
+std::string claimed_beside_refund(const InvoiceAmongOthers& all, Place named)
+{
+    const auto& row = all.rows[named];
+    return !is_refund(row)
         ? std::string()
-        : fmt::format("Auf die Rechnung {} ist schon gutgeschrieben: {}. Der Kunde bekäme {} zu viel.",
-            all.rows[named].number, join(credits, ", "), money(left, all.own.currency));
+        : fmt::format(
+            "{0} gibt dem Kunden Geld, diese Korrekturrechnung fordert {1} von ihm. Soll sie an die Stelle "
+            "von {0} treten, geben Sie ihre Preise bitte mit Minus ein.",
+            row.number, money(signed_cents(all.own, all.own.amount), all.own.currency));
 }
 
 // Of two corrections the one that was begun later stands, unless the other one names it.
@@ -173,7 +199,9 @@ Facts claim_facts(const InvoiceAmongOthers& all)
     if (all.own.variant == "CANCELLATION_INVOICE")
         facts.push_back(fault_of_cancellation(all, named));
     if (is_refund(all.own))
-        facts.push_back(credited_before(all, named));
+        facts.push_back(credited_too_much(all, named));
+    if (all.own.preceding_effect == PrecedingEffect::CHANGES)
+        facts.push_back(claimed_beside_refund(all, named));
     if (all.own.preceding_effect == PrecedingEffect::REPLACES)
         for (const auto& tell : {corrected_since, archived_without_payment, entered_beside_payments})
             facts.push_back(tell(all, named));

@@ -27,11 +27,20 @@ bool is_same_order(const Json& one, const Json& other)
         });
 }
 
-bool is_same_customer(const ArchiveRow& one, const ArchiveRow& other)
+// A supplement has an order of its own, but bears what its customer calls the first one.
+bool may_be_same_order(const Json& one, const Json& other)
 {
-    return one.customer_number.empty() || other.customer_number.empty()
-        ? fold(one.customer) == fold(other.customer)
-        : one.customer_number == other.customer_number;
+    bool names_another = false;
+    for (const auto* path : {"reference.source_oc_id", "reference.source_offer_id",
+             "reference.purchase_order_ref", "reference.project_reference"}) {
+        const auto order = trimmed_at(one, path), others = trimmed_at(other, path);
+        if (order.empty() || others.empty())
+            continue;
+        if (order == others)
+            return true;
+        names_another = true;
+    }
+    return !names_another;
 }
 
 }
@@ -102,33 +111,41 @@ std::vector<Place> InvoiceAmongOthers::deducted_by(Place chain) const
     return found;
 }
 
-std::vector<Place> InvoiceAmongOthers::of_same_order(const std::function<bool(Place)>& fits) const
+std::vector<Place> InvoiceAmongOthers::of_same_order(
+    const std::function<bool(Place)>& fits, SameOrder certainty) const
 {
-    if (!is_same_order(invoice, invoice)) // it belongs to none
+    const auto belongs = certainty == SameOrder::surely ? is_same_order : may_be_same_order;
+    if (!belongs(invoice, invoice)) // it names none
         return {};
     std::map<std::string, Place> places;
     std::vector<std::string> ids;
     for (Place place = 0; place < rows.size(); ++place)
-        if (const auto& row = rows[place];
-            is_issued(row.status) && is_same_customer(own, row) && fits(place)) {
+        if (const auto& row = rows[place]; is_issued(row.status) && is_same_customer(row) && fits(place)) {
             places.emplace(row.id, place);
             ids.push_back(row.id);
         }
     std::vector<Place> found;
     if (!ids.empty())
         read_documents(repository, DocumentType::INVOICE, ids, [&](const std::string& id, const Json& other) {
-            if (is_same_order(invoice, other))
+            if (belongs(invoice, other))
                 found.push_back(places.at(id));
         });
     return found;
 }
 
+bool InvoiceAmongOthers::is_same_customer(const ArchiveRow& row) const
+{
+    return own.customer_number.empty() || row.customer_number.empty()
+        ? fold(own.customer) == fold(row.customer)
+        : own.customer_number == row.customer_number;
+}
+
 std::string InvoiceAmongOthers::other_customer(Place place) const
 {
     const auto& row = rows[place];
-    return is_same_customer(own, row) ? std::string()
-                                      : fmt::format("Die Rechnung {} ging an {}, diese hier geht an {}.",
-                                          row.number, row.customer, own.customer);
+    return is_same_customer(row) ? std::string()
+                                 : fmt::format("Die Rechnung {} ging an {}, diese hier geht an {}.",
+                                     row.number, row.customer, own.customer);
 }
 
 std::string money(long long cents, const std::string& currency)

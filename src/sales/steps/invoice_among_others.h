@@ -16,6 +16,9 @@ class SalesRepository;
 // Of an invoice in the rows.
 using Place = size_t;
 
+// Many type their invoices: nothing says then that two belong together, or that they don't.
+enum class SameOrder { surely, maybe };
+
 // One invoice among all others, as they stand before it is issued. Repository and invoice must outlive it.
 struct InvoiceAmongOthers {
     InvoiceAmongOthers(const SalesRepository& repository, const Json& invoice);
@@ -47,8 +50,10 @@ struct InvoiceAmongOthers {
     // one.
     std::vector<Place> deducted_by(Place chain) const;
     // Issued invoices to the same customer for the same order. Only those that fit are read.
-    std::vector<Place> of_same_order(const std::function<bool(Place)>& fits) const;
+    std::vector<Place> of_same_order(
+        const std::function<bool(Place)>& fits, SameOrder certainty = SameOrder::surely) const;
 
+    bool is_same_customer(const ArchiveRow& row) const;
     // Says that an invoice went to another customer than this one; empty when it did not.
     std::string other_customer(Place place) const;
 };

@@ -16,9 +16,10 @@ using Facts = std::vector<std::string>; // German sentences
 Facts facts_before_issuing(const SalesRepository& repository, const Json& invoice);
 
 // Its parts, each in a file of its own. A sentence is empty where all is well.
-Facts claim_facts(const InvoiceAmongOthers& all); // its sum, and the invoice that it corrects or credits
-Facts order_facts(const InvoiceAmongOthers& all); // what was billed and paid before
-Facts term_facts(const InvoiceAmongOthers& all); // when and how it is paid
+Facts claim_facts(const InvoiceAmongOthers& all);
+Facts order_facts(const InvoiceAmongOthers& all);
+Facts down_payment_facts(const InvoiceAmongOthers& all);
 Facts tax_facts(const InvoiceAmongOthers& all);
+Facts term_facts(const InvoiceAmongOthers& all);
 
 }
