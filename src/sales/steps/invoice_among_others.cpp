@@ -27,20 +27,22 @@ bool is_same_order(const Json& one, const Json& other)
         });
 }
 
-// A supplement has an order of its own, but bears what its customer calls the first one.
+// A supplement has an order of its own, but bears what its customer calls the first one. Who has two jobs at
+// once names two orders, projects or houses.
 bool may_be_same_order(const Json& one, const Json& other)
 {
-    bool names_another = false;
+    const auto is_same = [&](const char* path) -> std::optional<bool> {
+        const auto value = trimmed_at(one, path), others = trimmed_at(other, path);
+        return value.empty() || others.empty() ? std::nullopt : std::optional(value == others);
+    };
+    bool is_another = is_same("delivery.street") == false;
     for (const auto* path : {"reference.source_oc_id", "reference.source_offer_id",
              "reference.purchase_order_ref", "reference.project_reference"}) {
-        const auto order = trimmed_at(one, path), others = trimmed_at(other, path);
-        if (order.empty() || others.empty())
-            continue;
-        if (order == others)
+        if (is_same(path) == true)
             return true;
-        names_another = true;
+        is_another = is_another || is_same(path) == false;
     }
-    return !names_another;
+    return !is_another;
 }
 
 }

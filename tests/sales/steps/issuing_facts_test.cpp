@@ -70,6 +70,26 @@ protected:
     PartyForms parties_ = test::two_parties();
 };
 
+TEST_F(IssuingFacts, AnHonestDayMeetsNone)
+{
+    auto monthly = invoice("RE-1", 80);
+    monthly.payment_terms_text = "#SKONTO#TAGE=7#PROZENT=2.00#";
+    const EditorForm papers[] = {
+        ordered(invoice("AR-1", 1000, "DOWN_PAYMENT"), "AB-1"),
+        monthly,
+        ordered(deducting(invoice("SR-1", 5000, "FINAL_INVOICE"), {{"1000", "AR-1"}}), "AB-1"),
+        naming(invoice("KR-1", 90, "CORRECTION_INVOICE"), "RE-1"),
+        naming(invoice("GS-1", 20, "CREDIT_NOTE"), "KR-1"),
+        invoice("RE-2", 80),
+        naming(invoice("ST-2", 80, "CANCELLATION_INVOICE"), "RE-2"),
+        invoice("RE-3", 80),
+    };
+    for (const auto& paper : papers) {
+        EXPECT_EQ(facts(paper), "") << paper.doc_number;
+        issue(paper);
+    }
+}
+
 TEST_F(IssuingFacts, AFirmInAnotherEuCountryMayOweTheTaxItself)
 {
     struct {
@@ -141,6 +161,13 @@ TEST_F(IssuingFacts, ACustomerMayHaveTwoJobsAtOnce)
     EXPECT_THAT(facts(bath), AllOf(HasSubstr("AR-1"), Not(HasSubstr("AR-2")), HasSubstr("AR-3")))
         << "a supplement";
     EXPECT_EQ(facts(deducting(bath, {{"1000", "AR-1"}, {"300", "AR-3"}})), "");
+
+    auto typed = invoice("AR-4", 400, "DOWN_PAYMENT");
+    typed.del_street = "Gartenweg";
+    issue(typed);
+    auto other_house = invoice("SR-2", 2000, "FINAL_INVOICE");
+    other_house.del_street = "Hafenstraße";
+    EXPECT_THAT(facts(other_house), AllOf(HasSubstr("AR-1"), Not(HasSubstr("AR-4"))));
 }
 
 TEST_F(IssuingFacts, ADiscountIsNotClaimedBackWithoutAWord)
