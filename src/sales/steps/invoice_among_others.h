@@ -22,6 +22,7 @@ enum class SameOrder { surely, maybe };
 // One invoice among all others, as they stand before it is issued. Repository and invoice must outlive it.
 struct InvoiceAmongOthers {
     InvoiceAmongOthers(const SalesRepository& repository, const Json& invoice);
+    InvoiceAmongOthers(const InvoiceAmongOthers&) = delete; // chains and finders point into the rows
 
     const SalesRepository& repository;
     const Json& invoice;
