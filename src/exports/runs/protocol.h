@@ -20,8 +20,8 @@ struct ExportReport {
     std::filesystem::path target; // the file or folder that was written
     std::string created_at; // the time of the call when empty
     Json filters = Json::object();
-    // Of the main file. That of a package is its list of checksums, which is written after the report: copies
-    // learn it together.
+    // Of the main file: in a package of the list of checksums. That is written last, so that all copies of a
+    // report share what is learnt then.
     std::shared_ptr<std::string> checksum_sha256 = std::make_shared<std::string>();
     std::string error_details;
 };
@@ -67,4 +67,5 @@ private:
 // time: hand it to `write_protocol` when the package stands.
 void add_protocol(
     const Package& package, ExportReport& report, const std::string& checksums = "checksums.sha256");
+
 }
