@@ -12,7 +12,8 @@ namespace {
 char32_t usual(char32_t letter)
 {
     constexpr std::u32string_view HYPHENS = U"\u2010\u2011";
-    constexpr std::u32string_view LINE_BREAKS = U"\x0B\x0C\x85\u2028\u2029"; // the printer fails at the last one
+    // WeasyPrint fails at the last one.
+    constexpr std::u32string_view LINE_BREAKS = U"\x0B\x0C\x85\u2028\u2029";
     return HYPHENS.find(letter) != HYPHENS.npos        ? U'-'
         : LINE_BREAKS.find(letter) != LINE_BREAKS.npos ? U'\n'
                                                        : letter;
