@@ -280,10 +280,7 @@ private:
         }
     }
 
-    bool is_draft() const
-    {
-        return text_at(job_.snapshot, "meta.status") == sales::DocumentStatus::DRAFT;
-    }
+    bool is_draft() const { return text_at(job_.snapshot, "meta.status") == sales::DocumentStatus::DRAFT; }
 
     std::string syntax() const { return to_text(effective_syntax(job_.snapshot, format_)); }
 
@@ -497,8 +494,9 @@ private:
         log_.info("TARGET_WRITE_OK target={}", from_path(target));
         const auto written = std::exchange(result_.file, target);
         if (is_draft())
-            result_.notes.push_back("Die Rechnung ist noch ein Entwurf. Bitte setzen Sie sie auf „Final“, bevor Sie "
-                                    "die Datei versenden: Sonst fehlt sie in Mahnwesen und Export.");
+            result_.notes.push_back(
+                "Die Rechnung ist noch ein Entwurf. Bitte setzen Sie sie auf „Final“, bevor Sie "
+                "die Datei versenden: Sonst fehlt sie in Mahnwesen und Export.");
         switch (format_.kind) {
         case OutputKind::xrechnung:
             copy_attachments(result_, job_.snapshot, target);

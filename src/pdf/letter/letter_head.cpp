@@ -129,7 +129,8 @@ void add_service_date(LabelledRows& rows, const LetterSource& source)
     const auto delivered = source.language.date(trimmed_at(source.document, "delivery.date"));
     const auto served = text_or(source.language.period(from, to), delivered);
     // A down payment is asked for before the work is done, or for a part that is.
-    const auto last_day = parse_date(text_or(text_or(to, from), trimmed_at(source.document, "delivery.date")));
+    const auto last_day
+        = parse_date(text_or(text_or(to, from), trimmed_at(source.document, "delivery.date")));
     const auto issued = parse_date(issue_date(source.document));
     const bool is_done = last_day && issued && *last_day <= *issued;
     const auto label = source.invoice.variant == "DOWN_PAYMENT" && !is_done ? "LABEL_SERVICE_PLANNED"

@@ -393,7 +393,8 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
     // Where the recipient owes the tax, it is not the small business that leaves it out.
     const bool has_exempt = std::ranges::any_of(list_at(document, "lines"),
         [&](const Json& line) { return sales::vat_category_of(line, document) == "E"; });
-    if (sales::is_free_of_vat(document) && has_exempt && small_business.empty() && !all_say_why(document, "E"))
+    if (sales::is_free_of_vat(document) && has_exempt && small_business.empty()
+        && !all_say_why(document, "E"))
         add(source.t("HINT_SMALL_BUSINESS"));
     // What was typed for the whole invoice explains all of its category.
     const auto is_explained = [&](std::string_view category) {

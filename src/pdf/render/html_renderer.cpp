@@ -9,7 +9,6 @@
 #include "pdf/letter/context_mapper.h"
 #include "pdf/letter/formats.h"
 #include "pdf/letter/render_context.h"
-#include "pdf/render/copied_text.h"
 #include "pdf/render/custom_theme.h"
 #include "pdf/render/html_printer.h"
 #include "pdf/render/template_engine.h"
@@ -143,7 +142,7 @@ std::string fill_template(
     auto html = make_engine(folders.templates, language).render(kind.template_file, prepared, "snapshot");
     if (html.find_first_not_of(" \t\r\n") == std::string::npos)
         throw TemplateError(fmt::format("{} ist leer", kind.template_file));
-    return as_copied(html);
+    return html;
 }
 
 const char* failure_name(const std::exception& error)

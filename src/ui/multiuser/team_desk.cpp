@@ -614,8 +614,8 @@ void TeamDesk::force_write()
 WriteRelease TeamDesk::release_write_access()
 {
     const auto answer = ask_share_with_progress(
-        &app_, "Schreibrecht wird freigegeben …",
-        [session = session_] { return session->release_write(); }, LONGEST_GOODBYE);
+        &app_, "Schreibrecht wird freigegeben …", [session = session_] { return session->release_write(); },
+        LONGEST_GOODBYE);
     tell_all();
     return {answer.ok, to_qt(answer.message)};
 }

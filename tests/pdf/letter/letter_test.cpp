@@ -66,7 +66,8 @@ TEST(Letter, AmountColumnAddsUpWithAllowancesAndCharges)
     EXPECT_EQ(position["carried"], "4.084,00") << "what stands above the position";
 
     line["description"] = std::string(1000, 'x');
-    EXPECT_EQ(letter_of(invoice)["positions"].back()["carried_on"], "4.306,00") << "what the page above shows";
+    EXPECT_EQ(letter_of(invoice)["positions"].back()["carried_on"], "4.306,00")
+        << "what the page above shows";
 }
 
 TEST(Letter, SettlesPrepayments)

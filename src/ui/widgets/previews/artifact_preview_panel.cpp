@@ -193,7 +193,8 @@ void ArtifactPreviewPanel::load_artifact(const std::string& entity_id,
     const char* issue = files.image_expected && files.image.empty() ? "Bilddatei nicht gefunden." : "";
     if (!files.pdf.empty())
         load_pdf(to_qt(files.pdf));
-    LOG.info("FIN_PREVIEW_DIAG load_artifact paths entity_id={} pdf={} xml={} image={} image_seen={} issue={}",
+    LOG.info(
+        "FIN_PREVIEW_DIAG load_artifact paths entity_id={} pdf={} xml={} image={} image_seen={} issue={}",
         entity_id, !files.pdf.empty(), !files.xml.empty(), !files.image.empty(), files.image_expected, issue);
     if (!xml_tab_)
         return;
@@ -204,7 +205,8 @@ void ArtifactPreviewPanel::load_artifact(const std::string& entity_id,
     else if (files.image_expected)
         show_image_message(issue);
     else if (prefer_image)
-        LOG.info("ArtifactPreviewPanel: no image artifact/path resolved for IMAGE source (entity_id={})", entity_id);
+        LOG.info("ArtifactPreviewPanel: no image artifact/path resolved for IMAGE source (entity_id={})",
+            entity_id);
 }
 
 std::string ArtifactPreviewPanel::active_tab() const
@@ -246,7 +248,8 @@ void ArtifactPreviewPanel::show_image(const std::filesystem::path& path)
     LOG.info("FIN_PREVIEW_DIAG render_image path={} exists={}", from_path(path), is_file(path));
     show_xml_mode(false);
     if (const auto problem = image_->load_image(to_qt(path)); !problem.isEmpty())
-        LOG.info("FIN_PREVIEW_DIAG refresh_image_preview failed path={} error={}", from_path(path), from_qt(problem));
+        LOG.info("FIN_PREVIEW_DIAG refresh_image_preview failed path={} error={}", from_path(path),
+            from_qt(problem));
     else
         LOG.info("FIN_PREVIEW_DIAG refresh_image_preview ok path={}", from_path(path));
 }
