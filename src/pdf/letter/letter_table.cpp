@@ -168,7 +168,8 @@ Json position_row(const Json& line, size_t index, const LetterSource& source, De
         {"carried", index == 0 ? std::string() : language.amount(carried)},
     };
     carried += net;
-    row["carried_on"] = is_long(row) ? language.amount(carried) : std::string();
+    // Allowances and charges stand below the description, and so on the next page.
+    row["carried_on"] = is_long(row) ? language.amount(carried - adjustments.sum) : std::string();
     return row;
 }
 
@@ -389,7 +390,11 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
     for (const auto& line : list_at(document, "lines"))
         if (decimal_at(line, "tax_rate").is_zero())
             add(own_reason(line));
-    if (sales::is_free_of_vat(document) && small_business.empty() && !all_say_why(document, "E"))
+    // Where the recipient owes the tax, it is not the small business that leaves it out.
+    const bool has_exempt = std::ranges::any_of(list_at(document, "lines"),
+        [&](const Json& line) { return sales::vat_category_of(line, document) == "E"; });
+    if (sales::is_free_of_vat(document) && has_exempt && small_business.empty()
+        && !all_say_why(document, "E"))
         add(source.t("HINT_SMALL_BUSINESS"));
     // What was typed for the whole invoice explains all of its category.
     const auto is_explained = [&](std::string_view category) {

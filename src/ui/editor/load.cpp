@@ -51,8 +51,6 @@ bool show_draft(ShownDocument& shown, const Json& snapshot)
     shown.set_parties(parties, ChangedBy::program);
     // The texts of an offer do not fit its invoice; those of a template are what it was made for.
     const bool is_follow_up = flag_at(snapshot, "meta.workflow_link_context.auto_link_enabled");
-    if (is_follow_up && !form.language.empty())
-        shown.app().set_pdf_language(to_qt(form.language)); // of this customer, not of the one before
     shown.change_form(
         [&](sales::EditorForm& changed) {
             changed = std::move(form);

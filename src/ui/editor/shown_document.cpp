@@ -392,6 +392,8 @@ bool ShownDocument::open_snapshot(const Json& snapshot)
         notify_error("Fehler", to_qt(loaded.error), &window_);
         return false;
     }
+    if (!loaded.form.language.empty())
+        app_.set_pdf_language(to_qt(loaded.form.language)); // first: the usual texts follow it
     if (!loaded.has_texts)
         sales::load_default_texts(loaded.form, *current_doc_texts(), sales::Texts::fill_empty);
     show(std::move(loaded.form), loaded.parties);
