@@ -156,6 +156,9 @@ void ShownDocument::parties_changed(ChangedBy by)
             record().unknown_company.clear();
         if (before.company.small_business && !now.company.small_business && !record().small_business)
             change_form([](sales::EditorForm& form) { sales::change_tax_status(form, true, false); });
+        if (before.buyer.country_code != now.buyer.country_code
+            && means_the_same(customer_key(before), customer_key(now))) // else he is to be chosen
+            change_form([&](sales::EditorForm&) { document_.change_country(before, now); });
     }
     if (by == ChangedBy::user)
         mark_dirty();
