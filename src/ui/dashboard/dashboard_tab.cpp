@@ -58,10 +58,11 @@ QLabel* add_value_row(QVBoxLayout* column, const QString& caption, const char* n
 // Nothing will ever remind of it again.
 bool may_skip(const Json& series, QWidget* window)
 {
+    const auto day = parse_date(text_at(series, "next_due_date")).value_or(today());
     return notify_confirm("Fälligkeit überspringen?",
         QString("Für „%1“ entsteht dann zum %2 kein Entwurf.")
             .arg(to_qt(text_or(first_text(series, {"template_label", "source_doc_number"}), "Serie")),
-                to_qt(text_at(series, "next_due_date"))),
+                to_qt(to_german(day))),
         window, {.ok_text = "Überspringen", .cancel_text = "Abbrechen", .loses_data = true});
 }
 
