@@ -252,8 +252,7 @@ TEST_F(WholeWindow, EnterPassesNoDueDateOfASeriesOver)
 {
     const database::SQLiteStore store(documents_.db_path());
     sales::Series series(store);
-    const auto id
-        = series.upsert_series_template({{"source_doc_id", "RE-1"}, {"start_date", "2026-04-01"}});
+    const auto id = series.upsert_series_template({{"source_doc_id", "RE-1"}, {"start_date", "2026-04-01"}});
     open();
     window_->select_tab("Dashboard");
     QPushButton* skip = nullptr;
