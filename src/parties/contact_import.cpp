@@ -312,8 +312,8 @@ HeaderMapping judge_columns(
 }
 
 // Lays the columns of a file over a stored contact. An empty cell says nothing: what it lacks may have been
-// typed since. What the stored contact would itself write into a column stays as it is: lists join fields that
-// are stored apart.
+// typed since. What the stored contact would itself write into a column stays as it is: lists join fields
+// that are stored apart.
 template <class Kind>
 class Overlay {
 public:

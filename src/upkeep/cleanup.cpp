@@ -62,9 +62,8 @@ int cleanup_temp(double max_age_hours)
 int cleanup_old_backups(int retention)
 {
     auto backups = database::list_backups();
-    std::erase_if(backups, [](const auto& path) {
-        return database::backup_time(path).empty() || database::was_replaced(path);
-    });
+    std::erase_if(backups,
+        [](const auto& path) { return database::backup_time(path).empty() || database::was_replaced(path); });
     const size_t kept = std::clamp<size_t>(std::max(retention, 0), 0, backups.size());
     if (kept == backups.size() || !fs::exists(get_db_path()) || !database::find_damage(get_db_path()).empty())
         return 0;

@@ -218,8 +218,7 @@ std::optional<StoredDocument> SalesRepository::store(
         database::append_change_journal_entry(db, "snapshots", id, "UPSERT");
         if (identity.is_invoice())
             database::append_audit_event(db,
-                invoice_event(
-                    id, classify_invoice_event(previous ? previous->snapshot : Json(), snapshot)));
+                invoice_event(id, classify_invoice_event(previous ? previous->snapshot : Json(), snapshot)));
         if (options.together_with)
             options.together_with(db, snapshot);
         transaction.commit();

@@ -335,8 +335,8 @@ void CompanyActions::save_preset()
         const auto company = filled.whole(forms_.company, kept);
         presets_.save(place, sales::company_preset(company, place.name));
         if (const auto store = tab_.app().repositories().repo()) // new documents take it from the preset
-            parties::audit_saved_company(*store,
-                preset ? std::optional(sales::company_from_preset(*preset)) : std::nullopt, company);
+            parties::audit_saved_company(
+                *store, preset ? std::optional(sales::company_from_preset(*preset)) : std::nullopt, company);
         take_saved();
         tab_.change_forms(
             [&](sales::PartyForms& forms) {

@@ -178,7 +178,8 @@ void App::connect_parts()
             parts_->activation.start(0);
     });
     parts_->minutes.start(MINUTE_MS);
-    // Somebody logs out, which others may still refuse; the program quits with its windows open once it is sure.
+    // Somebody logs out, which others may still refuse; the program quits with its windows open once it is
+    // sure.
     connect(qApp, &QGuiApplication::commitDataRequest, this,
         guarded("session_end", [this] { parts_->documents.end_unasked(); }));
     connect(qApp, &QCoreApplication::aboutToQuit, this, guarded("quit", [this] { clean_up(); }));

@@ -261,7 +261,8 @@ protected:
     {
         auto db = open_connection(get_db_path(), Access::read);
         return as_text(query_value(db,
-            "SELECT details_json ->> '$.replaced_state' FROM audit_events WHERE action = 'database_restored'"));
+            "SELECT details_json ->> '$.replaced_state' FROM audit_events"
+            " WHERE action = 'database_restored'"));
     }
 };
 

@@ -162,9 +162,10 @@ TEST_F(AuditTest, ExplainsWhatTheBooksGainLessByAnInvoice)
         {{"invoice.invoice_type_code", "384"}, {"invoice.preceding_number", "RE-1"},
             {"meta.preceding_effect", "REPLACES"}, {"doc.document_date", "2026-04-16"}}));
 
-    const auto table = test::read_text(export_idea_pruefdaten(into(data_.scratch())).path / "bewegungsdaten.csv");
-    for (const char* columns : {";326;;;0,00;119,00\r\n", ";380;;;119,00;1071,00\r\n",
-             ";384;RE-1;REPLACES;0,00;0,00\r\n"})
+    const auto table
+        = test::read_text(export_idea_pruefdaten(into(data_.scratch())).path / "bewegungsdaten.csv");
+    for (const char* columns :
+        {";326;;;0,00;119,00\r\n", ";380;;;119,00;1071,00\r\n", ";384;RE-1;REPLACES;0,00;0,00\r\n"})
         EXPECT_THAT(table, HasSubstr(columns)) << table;
 }
 
