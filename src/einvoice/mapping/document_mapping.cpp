@@ -360,11 +360,12 @@ void map_vat(std::string& category, Number& rate, const Json& item, const Json& 
 
 struct ItemKind {
     const char* fallback; // reason
+    const char* label; // of the letter
     CodeList codes; // others are refused by the official rules
 };
 
-constexpr ItemKind ALLOWANCE{"Rabatt", CodeList::allowance_reasons};
-constexpr ItemKind CHARGE{"Zuschlag", CodeList::charge_reasons};
+constexpr ItemKind ALLOWANCE{"Rabatt", "ALLOWANCE", CodeList::allowance_reasons};
+constexpr ItemKind CHARGE{"Zuschlag", "CHARGE", CodeList::charge_reasons};
 
 AllowanceCharge map_item(const Json& item, const ItemKind& kind)
 {
@@ -375,9 +376,19 @@ AllowanceCharge map_item(const Json& item, const ItemKind& kind)
     const auto code = sales::code_before_dash(text_at(item, "reason_code"));
     if (is_listed(kind.codes, code))
         result.reason_code = code;
-    result.reason = text_or(trimmed(first_text(item, {"reason", "reason_text"})),
-        result.reason_code.empty() ? kind.fallback : get_code_name(kind.codes, code));
+    result.reason = trimmed(first_text(item, {"reason", "reason_text"}));
     return result;
+}
+
+// Each needs a reason. The names of the codes are German.
+void complete_reasons(
+    std::vector<AllowanceCharge>& items, const ItemKind& kind, const pdf::LetterLanguage& letter)
+{
+    for (auto& item : items)
+        if (item.reason.empty())
+            item.reason = letter.code() != "de" ? letter.t(kind.label)
+                : item.reason_code.empty()      ? kind.fallback
+                                                : get_code_name(kind.codes, item.reason_code);
 }
 
 // A percentage may stand only together with its base, and only when the two give the amount.
@@ -712,6 +723,12 @@ EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
             invoice.lines.push_back(map_line(line, position, document));
     invoice.allowances = map_document_items(document, "allowances", ALLOWANCE, invoice.lines);
     invoice.charges = map_document_items(document, "charges", CHARGE, invoice.lines);
+    const auto complete = [&](auto& priced) {
+        complete_reasons(priced.allowances, ALLOWANCE, letter_language(document));
+        complete_reasons(priced.charges, CHARGE, letter_language(document));
+    };
+    std::ranges::for_each(invoice.lines, complete);
+    complete(invoice);
     deliver_to_buyer(invoice);
     put_signs(invoice, document);
     add_up(invoice, document);

@@ -284,6 +284,8 @@ private:
         }
     }
 
+    bool is_draft() const { return text_at(job_.snapshot, "meta.status") == sales::DocumentStatus::DRAFT; }
+
     std::string syntax() const { return to_text(effective_syntax(job_.snapshot, format_)); }
 
     void stop_if_cancelled() const
@@ -359,11 +361,10 @@ private:
             throw Stopped{
                 Failure::letter_not_made, "Die Rechnung ist nicht gespeichert.", "missing_snapshot_id"};
         const auto number = document_number(job_.snapshot);
-        const bool is_draft = text_at(job_.snapshot, "meta.status") == sales::DocumentStatus::DRAFT;
         auto letter = pdf::ensure_base_pdf({.snapshot_id = job_.snapshot_id,
                                                .doc_id = number,
                                                .file_stem = number,
-                                               .force_refresh = is_draft},
+                                               .force_refresh = is_draft()},
             *job_.repository, pdf::PDFGeneratorBridge({.window = {.editor_logo_path = job_.logo_path}}));
         if (letter.ok)
             return std::move(letter.file);
@@ -497,6 +498,10 @@ private:
         }
         log_.info("TARGET_WRITE_OK target={}", from_path(target));
         const auto written = std::exchange(result_.file, target);
+        if (is_draft())
+            result_.notes.push_back(
+                "Die Rechnung ist noch ein Entwurf. Bitte setzen Sie sie auf „Final“, bevor Sie "
+                "die Datei versenden: Sonst fehlt sie in Mahnwesen und Export.");
         switch (format_.kind) {
         case OutputKind::xrechnung:
             copy_attachments(result_, job_.snapshot, target);

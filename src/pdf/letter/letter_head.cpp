@@ -1,5 +1,6 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "pdf/letter/letter_parts.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/party_forms.h"
@@ -114,6 +115,11 @@ std::string delivery_line(const LetterSource& source)
     return place.empty() ? place : fmt::format("{} {}", source.t("DELIVERY_TO"), place);
 }
 
+std::string issue_date(const Json& invoice)
+{
+    return trimmed(first_text(invoice, {"invoice.issue_date", "invoice.date", "doc.document_date"}));
+}
+
 void add_service_date(LabelledRows& rows, const LetterSource& source)
 {
     const auto from
@@ -122,10 +128,14 @@ void add_service_date(LabelledRows& rows, const LetterSource& source)
     const bool is_period = !from.empty() && !to.empty() && from != to;
     const auto delivered = source.language.date(trimmed_at(source.document, "delivery.date"));
     const auto served = text_or(source.language.period(from, to), delivered);
-    // Down payments are asked for before the work is done.
-    const auto label = source.invoice.variant == "DOWN_PAYMENT" ? "LABEL_SERVICE_PLANNED"
-        : is_period                                             ? "LABEL_SERVICE_PERIOD"
-                                                                : "LABEL_SERVICE_DATE";
+    // A down payment is asked for before the work is done, or for a part that is.
+    const auto last_day
+        = parse_date(text_or(text_or(to, from), trimmed_at(source.document, "delivery.date")));
+    const auto issued = parse_date(issue_date(source.document));
+    const bool is_done = last_day && issued && *last_day <= *issued;
+    const auto label = source.invoice.variant == "DOWN_PAYMENT" && !is_done ? "LABEL_SERVICE_PLANNED"
+        : is_period                                                         ? "LABEL_SERVICE_PERIOD"
+                                                                            : "LABEL_SERVICE_DATE";
     rows.add(label, served);
     if (delivered != served)
         rows.add("LABEL_DELIVERED", delivered);
@@ -164,7 +174,7 @@ Json information_block(const LetterSource& source)
     switch (source.kind) {
     case LetterKind::invoice:
         rows.add(source.cancels() || source.credits() ? "LABEL_DATE" : "LABEL_INVOICE_DATE",
-            date({"invoice.issue_date", "invoice.date", "doc.document_date"}));
+            source.language.date(issue_date(document)));
         add_service_date(rows, source);
         // An invoice made from an order confirmation counts on from its number; that is no invoice.
         if (const auto number = trimmed_at(document, "invoice.preceding_number");

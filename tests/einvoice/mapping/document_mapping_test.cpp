@@ -120,9 +120,15 @@ TEST(DocumentMapping, SaysNothingGermanInAnEnglishInvoice)
     form.language = "en";
     form.payment_means_text = "SEPA-Überweisung";
     form.payment_terms_text = "Zahlbar innerhalb von 14 Tagen ohne Abzug."; // as the program writes it
+    form.positions[0].line_allowances = {{{"amount", 2}, {"reason_code", "95"}}};
+    form.positions[0].line_charges = {{{"amount", 3}}};
+    form.allowances = {{{"amount", 4}, {"tax_rate", 19}, {"tax_category_code", "S"}}};
     const auto invoice = map_document(test::snapshot_of(form, test::two_parties()));
     EXPECT_EQ(invoice.payment_terms, "Payable within 14 days without deduction.");
     EXPECT_EQ(invoice.payment.means_text, "");
+    EXPECT_EQ(invoice.lines[0].allowances[0].reason, "Discount");
+    EXPECT_EQ(invoice.lines[0].charges[0].reason, "Surcharge");
+    EXPECT_EQ(invoice.allowances[0].reason, "Discount");
 }
 
 TEST(DocumentMapping, NamesThePayeeAsTheLetterDoes)

@@ -86,7 +86,7 @@ TEST_F(OutputTest, OnlyAnAcceptedXRechnungReachesItsTarget)
     validator_.answer("accept");
     result = write_output(job, target_);
     EXPECT_TRUE(result.ok()) << result.message;
-    EXPECT_THAT(result.notes, testing::IsEmpty());
+    EXPECT_THAT(result.notes, testing::ElementsAre(testing::HasSubstr("noch ein Entwurf")));
     EXPECT_THAT(test::read_text(target_), testing::HasSubstr("<cbc:ID>RE-2026-0001</cbc:ID>"));
     EXPECT_TRUE(fs::exists(data_.scratch() / "RE-1_attachments" / "Lageplan.pdf"));
     EXPECT_EQ(archived(job, sales::KIND_XR_XML), test::read_text(target_));
