@@ -3,8 +3,8 @@
 #include <filesystem>
 #include <functional>
 
-// Opening a file on a share that hangs takes minutes. Whoever must not wait so long is refused, as if the file
-// were gone.
+// Opening a file on a share that hangs takes minutes. Whoever must not wait so long is refused, as if the
+// file were gone.
 namespace orvedo::database {
 
 // May be called on any thread. Set once by the program; without one, every file is opened.
