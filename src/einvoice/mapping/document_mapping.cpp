@@ -125,6 +125,7 @@ void map_tax_representative(TaxRepresentative& representative, const Json& block
 
 std::string type_code_of(const Json& document)
 {
+    // Not `document_type`: other programs name a credit note here, which is an invoice all the same.
     const auto doc_type = to_upper(trimmed(first_text(document, {"doc.type", "doc.doc_type", "doc_type"})));
     if (doc_type == "CREDITNOTE" || doc_type == "GUTSCHRIFT" || doc_type == "CREDIT_NOTE")
         return "381";

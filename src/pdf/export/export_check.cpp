@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 
 #include <algorithm>
@@ -151,7 +152,7 @@ std::string_view get_validation_policy(std::string_view doc_type, std::string_vi
 
 ExportVerdict validate_document_for_export(const Json& snapshot, sales::UserPrompt* prompt)
 {
-    const auto doc_type = text_or(text_at(snapshot, "meta.doc_type"), "INVOICE");
+    const auto doc_type = sales::document_type(snapshot);
     const auto status = text_or(text_at(snapshot, "meta.status"), "DRAFT");
     const auto policy = get_validation_policy(doc_type, status);
     LOG.info("validate_invoice_for_export: {}/{} → Policy: {}", doc_type, status, policy);

@@ -17,6 +17,7 @@
 #include "pdf/render/pdf_merge.h"
 #include "pdf/render/temporary_output.h"
 #include "platform/identity.h"
+#include "sales/document/document_facts.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -86,11 +87,6 @@ void log_diagnostics(const Json& render, const std::string& doc_type, const fs::
         LOG.info("{}={} EUR", total, fixed_text(number_at(render, fmt::format("amounts.{}", total)), 2));
     if (!lines.empty() && number_at(render, "amounts.tax_total") == 0)
         LOG.warning("tax_total is 0 or the amounts are missing");
-}
-
-std::string type_of(const Json& document)
-{
-    return text_or(to_upper(first_text(document, {"meta.doc_type", "doc.type", "doc.doc_type"})), "INVOICE");
 }
 
 struct Production {
@@ -176,7 +172,7 @@ PdfExportResult PDFGeneratorBridge::generate_pdf_from_editor(const Json& documen
 
 PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const fs::path& output)
 {
-    const auto doc_type = type_of(document);
+    const auto doc_type = sales::document_type(document);
     if (doc_type != "INVOICE" && doc_type != "OFFER" && doc_type != "OC")
         return {false, "Unbekannter Dokumenttyp: " + doc_type};
     Production job;
@@ -258,7 +254,7 @@ bool PDFGeneratorBridge::generate_pdf_from_snapshot(
     try {
         Production job;
         job.snapshot = snapshot;
-        job.doc_type = type_of(snapshot);
+        job.doc_type = sales::document_type(snapshot);
         job.output = output;
         job.templates_dir = templates_dir_;
         job.pdf_variant = options.pdf_variant;

@@ -5,7 +5,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/stored_number.h"
@@ -32,9 +32,7 @@ std::string first_trimmed(const Json& snapshot, std::initializer_list<std::strin
 void load_identity(EditorForm& form, const Json& snapshot)
 {
     form.edit_mode = true;
-    form.current_doc_type = to_upper(first_text(snapshot, {"meta.doc_type", "doc.type", "doc.doc_type"}));
-    if (form.current_doc_type.empty())
-        form.current_doc_type = DocumentType::INVOICE;
+    form.current_doc_type = document_type(snapshot);
     form.current_doc_id = first_text(snapshot, {"doc_id", "doc.document_number"});
     form.last_saved_snapshot_id = text_at(snapshot, "meta.snapshot_id");
     form.workflow_link_context = object_at(snapshot, "meta.workflow_link_context");

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/rules/workflow_transforms.h"
 
@@ -34,7 +35,7 @@ std::string required_status(const FollowUp& follow_up)
 
 Json converted(const Json& source, const std::string& target_type)
 {
-    const auto source_type = text_at(source, "meta.doc_type");
+    const auto source_type = document_type(source);
     if (source_type == DocumentType::OFFER && target_type == DocumentType::OC)
         return transform_offer_to_oc(source);
     if (source_type == DocumentType::OC && target_type == DocumentType::INVOICE)

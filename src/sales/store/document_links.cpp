@@ -1,3 +1,4 @@
+#include "sales/document/document_facts.h"
 #include "sales/store/sales_repository.h"
 
 #include "foundation/hash.h"
@@ -244,7 +245,7 @@ std::vector<Json> links_of_origin(const Json& snapshot)
     if (!flag_at(context, "auto_link_enabled") || to_lower(text_at(context, "origin")) != "workflow")
         return {};
     DocumentLink link;
-    link.target_doc_type = text_at(snapshot, "meta.doc_type");
+    link.target_doc_type = document_type(snapshot);
     link.target_doc_id = text_at(snapshot, "doc_id");
     link.target_doc_number = text_at(snapshot, "doc.document_number");
     link.source_doc_type = normalize_doc_type(text_at(context, "source_doc_type"));

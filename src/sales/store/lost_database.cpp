@@ -6,7 +6,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/time.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/same_contents.h"
@@ -41,7 +41,7 @@ bool is_newer(const Json& copy, const std::optional<StoredDocument>& stored)
 // The backup may be that of another company: what it has issued stays.
 void check_number(const SalesRepository& repository, const Json& copy, const std::string& id)
 {
-    const auto type = text_at(copy, "meta.doc_type");
+    const auto type = document_type(copy);
     const auto stored = repository.load_document(type, id);
     if (type == DocumentType::INVOICE && stored && is_issued(normalize_status(document_status(*stored)))
         && !same_contents(*stored, copy))

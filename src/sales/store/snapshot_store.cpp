@@ -4,7 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_list.h"
 

@@ -2,9 +2,9 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
 #include "sales/worth/preceding.h"
 
@@ -63,7 +63,7 @@ SettledBefore noted_before(const Json& document)
 
 bool takes_prepayments(const Json& document)
 {
-    return normalize_doc_type(snapshot_doc_type(document)) != DocumentType::OFFER
+    return document_type(document) != DocumentType::OFFER
         && object_at(document, "dunning").empty(); // its total is what is still open
 }
 

@@ -8,6 +8,7 @@
 #include "pdf/letter/formats.h"
 #include "platform/open_document.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/rules/final_check.h"
@@ -88,7 +89,7 @@ pdf::PdfExportResult render(ShownDocument& shown, const Json& document, const fs
 QString archive(ShownDocument& shown, const Json& document, const fs::path& file)
 {
     const auto result = sales::register_artifact(
-        text_at(document, "meta.snapshot_id"), sales::KIND_PDF, text_at(document, "meta.doc_type"), file);
+        text_at(document, "meta.snapshot_id"), sales::KIND_PDF, sales::document_type(document), file);
     if (!result.ok) {
         LOG.warning("Artefakt-Registrierung fehlgeschlagen: {}", result.error);
         notify_warning("PDF nicht archiviert",

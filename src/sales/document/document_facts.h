@@ -1,0 +1,16 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <string>
+
+// What a document says of itself. Each of these facts stands at several places of the record, and former versions
+// of the program left others there: what the editor shows counts, for every reader.
+namespace orvedo::sales {
+
+// INVOICE unless it names another.
+std::string document_type(const Json& document);
+// As the document has it, not normalised.
+std::string document_status(const Json& document);
+
+}
