@@ -2,6 +2,7 @@
 
 #include "database/rows.h"
 #include "foundation/json_access.h"
+#include "sales/document/document_facts.h"
 
 #include <fmt/format.h>
 
@@ -111,7 +112,8 @@ void complete(CachedDocument& document, const Json& snapshot)
     };
     if (const auto number = first_text(snapshot, {"doc.document_number", "doc.document_id"}); !number.empty())
         document.number = number;
-    fill(document.status, {"doc.status"});
+    if (document.status.empty())
+        document.status = sales::document_status(snapshot);
     fill(document.customer, {"buyer.name"});
     fill(document.date, {"dates.issue", "invoice.document_date", "doc.document_date"});
     fill(document.due_date, {"dates.due", "dates.due_date", "invoice.due_date"});

@@ -32,6 +32,7 @@
 #include "platform/file.h"
 #include "platform/identity.h"
 #include "platform/process.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
@@ -355,7 +356,7 @@ private:
             throw Stopped{
                 Failure::letter_not_made, "Die Rechnung ist nicht gespeichert.", "missing_snapshot_id"};
         const auto number = document_number(job_.snapshot);
-        const bool is_draft = text_at(job_.snapshot, "meta.status") == sales::DocumentStatus::DRAFT;
+        const bool is_draft = sales::document_status(job_.snapshot) == sales::DocumentStatus::DRAFT;
         auto letter = pdf::ensure_base_pdf({.snapshot_id = job_.snapshot_id,
                                                .doc_id = number,
                                                .file_stem = number,

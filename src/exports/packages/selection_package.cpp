@@ -7,6 +7,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/handed_out.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
@@ -54,7 +55,7 @@ public:
         const auto number
             = text_or(first_text(*snapshot, {"doc.document_id", "doc.document_number", "doc_id"}), id);
         const auto base = choose_export_basename(number, id, snapshot_id, names_);
-        const auto status = first_text(*snapshot, {"meta.status", "status"});
+        const auto status = sales::document_status(*snapshot);
         const auto known_status = sales::normalize_status(status);
 
         Json paths = {{"snapshot", "snapshots/" + base + ".snapshot.json"}, {"pdf", nullptr}};

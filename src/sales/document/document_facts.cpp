@@ -12,7 +12,7 @@ std::string document_type(const Json& document)
 
 std::string document_status(const Json& document)
 {
-    return first_text(document, {"meta.status", "doc.status"});
+    return first_text(document, {"meta.status", "doc.status", "status"});
 }
 
 }

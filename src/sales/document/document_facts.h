@@ -4,8 +4,8 @@
 
 #include <string>
 
-// What a document says of itself. Each of these facts stands at several places of the record, and former versions
-// of the program left others there: what the editor shows counts, for every reader.
+// What a document says of itself. Each of these facts stands at several places of the record, and former
+// versions of the program left others there: what the editor shows counts, for every reader.
 namespace orvedo::sales {
 
 // INVOICE unless it names another.

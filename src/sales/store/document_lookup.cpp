@@ -192,13 +192,13 @@ std::vector<std::string> SalesRepository::ids_with_prefix(
 bool SalesRepository::can_edit_document(const std::string& doc_id) const
 {
     const auto snapshot = get_document_snapshot(DocumentType::INVOICE, doc_id);
-    return snapshot && can_edit(document_type(*snapshot), text_at(*snapshot, "meta.status"));
+    return snapshot && can_edit(document_type(*snapshot), document_status(*snapshot));
 }
 
 bool SalesRepository::can_delete_document(const std::string& doc_id) const
 {
     const auto snapshot = get_document_snapshot(DocumentType::INVOICE, doc_id);
-    return snapshot && can_delete(document_type(*snapshot), text_at(*snapshot, "meta.status"));
+    return snapshot && can_delete(document_type(*snapshot), document_status(*snapshot));
 }
 
 std::optional<std::string> SalesRepository::duplicate_document(const std::string& doc_id)

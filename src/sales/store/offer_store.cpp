@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/document_facts.h"
 #include "sales/store/document_list.h"
 #include "sales/store/offer_lines.h"
 #include "sales/worth/archive_row.h"
@@ -36,12 +37,6 @@ Json value_or(const Json& snapshot, std::string_view path, Json fallback)
     return value.is_null() ? std::move(fallback) : value;
 }
 
-std::string status_or(const Json& snapshot, const char* fallback)
-{
-    const auto status = first_text(snapshot, {"meta.status", "doc.status"});
-    return status.empty() ? text_at(snapshot, "status", fallback) : status;
-}
-
 std::vector<Column> own_columns(const std::string& type, const Json& snapshot)
 {
     if (type == "OC")
@@ -57,7 +52,7 @@ std::vector<Column> columns(const std::string& type, const Json& snapshot)
     auto result = own_columns(type, snapshot);
     const Column common[] = {
         {"thread_id", thread, true},
-        {"status", status_or(snapshot, type == "OC" ? "confirmed" : "DRAFT")},
+        {"status", text_or(document_status(snapshot), type == "OC" ? "confirmed" : "DRAFT")},
         {"customer_email", value_or(snapshot, "buyer.email", "")},
         {"customer_address", format_address(get(snapshot, "buyer"))},
         {"profile", value_or(snapshot, "profile", "standard"), true},
@@ -232,7 +227,7 @@ SalesListRow offer_row_from(const Json& snapshot, const std::string& type)
     row.rev = as_int(get(snapshot, "rev"), 1);
     row.source_offer_id = text_at(snapshot, "source_offer_id");
     row.source_offer_rev = as_int(get(snapshot, "source_offer_rev"));
-    row.status = status_or(snapshot, "DRAFT");
+    row.status = text_or(document_status(snapshot), "DRAFT");
     row.customer_name = text_at(snapshot, "buyer.name");
     row.customer_email = text_at(snapshot, "buyer.email");
     row.date_issue = text_at(snapshot, "dates.issue");
