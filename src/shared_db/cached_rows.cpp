@@ -117,7 +117,8 @@ void complete(CachedDocument& document, const Json& snapshot)
     fill(document.customer, {"buyer.name"});
     fill(document.date, {"dates.issue", "invoice.document_date", "doc.document_date"});
     fill(document.due_date, {"dates.due", "dates.due_date", "invoice.due_date"});
-    fill(document.currency, {"currency", "amounts.currency", "doc.currency"});
+    if (document.currency.empty())
+        document.currency = sales::document_currency(snapshot);
     if (document.amount == 0.0)
         document.amount = number_at(snapshot, "amounts.total_gross");
 }

@@ -11,6 +11,7 @@
 #include "pdf/letter/default_texts.h"
 #include "pdf/letter/payment_context.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_calculator.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/legal_name.h"
@@ -258,8 +259,7 @@ void map_header(EInvoice& invoice, const Json& document)
     invoice.number = text({"invoice.number", "doc.document_number", "document_number"});
     invoice.issue_date = first_date(document, {"invoice.date", "doc.document_date", "invoice.issue_date"});
     invoice.type_code = type_code_of(document);
-    invoice.currency = to_upper(
-        text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR"));
+    invoice.currency = sales::document_currency(document);
     invoice.buyer_reference = buyer_reference(document, invoice.buyer);
     invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
     invoice.payment_terms = payment_terms(document, invoice.due_date);

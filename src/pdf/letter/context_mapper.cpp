@@ -10,6 +10,7 @@
 #include "pdf/letter/payment_context.h"
 #include "pdf/letter/render_context.h"
 #include "platform/file.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/snapshot_model.h"
 
@@ -164,7 +165,7 @@ Json base_context(const Json& snapshot, const std::string& doc_type)
         context[total] = number_at(snapshot, fmt::format("amounts.{}", total));
     const double payable = number_at(snapshot, "amounts.payable");
     context["payable"] = payable != 0.0 ? Json(payable) : context["total_gross"];
-    context["currency"] = text_or(first_text(snapshot, {"doc.currency", "amounts.currency"}), "EUR");
+    context["currency"] = sales::document_currency(snapshot);
     context["tax_rates"] = list_at(snapshot, "amounts.by_tax_rate");
 
     context["pdf_lang"] = text_or(first_text(snapshot, {"settings.pdf_lang"}), as_text(context["lang"]));

@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "pdf/letter/epc_qr.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
 
 #include <fmt/format.h>
@@ -102,17 +103,6 @@ std::string payment_means_in_words(const std::string& code, const std::string& t
     return text.empty() ? code : capitalized_words(replace_all(replace_all(text, "_", " "), ".", " "));
 }
 
-std::string upper_at(const Json& snapshot, std::initializer_list<std::string_view> paths)
-{
-    return to_upper(trimmed(first_text(snapshot, paths)));
-}
-
-std::string payment_currency(const Json& snapshot)
-{
-    const auto currency = upper_at(snapshot, {"doc.currency", "amounts.currency"});
-    return currency.empty() ? "EUR" : currency;
-}
-
 std::string make_epc_qr(const Json& snapshot)
 {
     const auto& qr_setting = object_at(snapshot, "settings");
@@ -123,7 +113,7 @@ std::string make_epc_qr(const Json& snapshot)
     transfer.bank.iban = trimmed_at(snapshot, "payment.bank.iban");
     if (transfer.bank.iban.empty())
         return {};
-    if (const auto currency = payment_currency(snapshot); currency != "EUR") {
+    if (const auto currency = sales::document_currency(snapshot); currency != "EUR") {
         LOG.info("EPC QR skipped due to non-EUR currency: {}", currency);
         return {};
     }

@@ -1,6 +1,7 @@
 #include "sales/document/document_facts.h"
 
 #include "foundation/json_access.h"
+#include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 
 namespace orvedo::sales {
@@ -13,6 +14,13 @@ std::string document_type(const Json& document)
 std::string document_status(const Json& document)
 {
     return first_text(document, {"meta.status", "doc.status", "status"});
+}
+
+std::string document_currency(const Json& document)
+{
+    const auto currency
+        = first_text(document, {"doc.currency", "invoice.currency", "amounts.currency", "currency"});
+    return text_or(to_upper(trimmed(currency)), "EUR");
 }
 
 }

@@ -12,5 +12,7 @@ namespace orvedo::sales {
 std::string document_type(const Json& document);
 // As the document has it, not normalised.
 std::string document_status(const Json& document);
+// "EUR" unless it names another.
+std::string document_currency(const Json& document);
 
 }

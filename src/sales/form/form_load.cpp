@@ -48,7 +48,7 @@ void load_identity(EditorForm& form, const Json& snapshot)
     form.last_saved_doc_number = form.doc_number;
     form.status
         = validate_status(form.current_doc_type, text_or(document_status(snapshot), DocumentStatus::DRAFT));
-    form.currency = text_at(snapshot, "doc.currency", "EUR");
+    form.currency = document_currency(snapshot);
     form.doc_date
         = first_text(snapshot, {"doc.document_date", "doc.issue_date", "invoice.issue_date", "invoice.date"});
 }

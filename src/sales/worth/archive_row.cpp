@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/stored_number.h"
@@ -130,9 +131,7 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
     row.amount_due = settlement.due ? settlement.claim().to_double() : row.amount;
     row.status = normalize_status(first_text(snapshot, {"meta.status", "doc.status"}));
     row.due_date = columns.due_date.empty() ? "" : text_at(snapshot, columns.due_date);
-    row.currency = first_text(snapshot, {"doc.currency"});
-    if (row.currency.empty())
-        row.currency = "EUR";
+    row.currency = document_currency(snapshot);
     row.created_at = first_text(snapshot, {"meta.created_at", "doc.created_at", "created_at"});
     row.updated_at = first_text(snapshot, {"meta.updated_at", "doc.updated_at", "updated_at"});
     if (doc_type == DocumentType::INVOICE)

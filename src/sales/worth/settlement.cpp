@@ -105,9 +105,7 @@ Settlement settle(const Json& document)
 {
     const auto& amounts = object_at(document, "amounts");
     Settlement result;
-    if (const auto currency = to_upper(trimmed(first_text(document, {"doc.currency", "amounts.currency"})));
-        !currency.empty())
-        result.currency = currency;
+    result.currency = document_currency(document);
     result.total = first_amount(amounts, {"total_gross", "payable"}).value_or(Decimal());
     if (takes_prepayments(document)) {
         for (const auto& row : list_at(document, "prepayments"))
