@@ -2,6 +2,7 @@
 
 #include "database/rows.h"
 #include "foundation/json_access.h"
+#include "foundation/text.h"
 #include "sales/document/document_facts.h"
 
 #include <fmt/format.h>
@@ -112,13 +113,11 @@ void complete(CachedDocument& document, const Json& snapshot)
     };
     if (const auto number = first_text(snapshot, {"doc.document_number", "doc.document_id"}); !number.empty())
         document.number = number;
-    if (document.status.empty())
-        document.status = sales::document_status(snapshot);
+    document.status = text_or(document.status, sales::document_status(snapshot));
     fill(document.customer, {"buyer.name"});
     fill(document.date, {"dates.issue", "invoice.document_date", "doc.document_date"});
-    fill(document.due_date, {"dates.due", "dates.due_date", "invoice.due_date"});
-    if (document.currency.empty())
-        document.currency = sales::document_currency(snapshot);
+    document.due_date = text_or(document.due_date, sales::document_due_date(snapshot));
+    document.currency = text_or(document.currency, sales::document_currency(snapshot));
     if (document.amount == 0.0)
         document.amount = number_at(snapshot, "amounts.total_gross");
 }

@@ -261,7 +261,7 @@ void map_header(EInvoice& invoice, const Json& document)
     invoice.type_code = type_code_of(document);
     invoice.currency = sales::document_currency(document);
     invoice.buyer_reference = buyer_reference(document, invoice.buyer);
-    invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
+    invoice.due_date = to_iso_date(sales::document_due_date(document));
     invoice.payment_terms = payment_terms(document, invoice.due_date);
     if (!sales::nothing_to_pay(document).empty())
         invoice.due_date.clear();

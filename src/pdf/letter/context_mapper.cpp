@@ -53,7 +53,6 @@ constexpr FlatKey TEXTS[] = {
 };
 
 constexpr FlatKey INVOICE_TEXTS[] = {
-    {"due_date", "invoice.due_date"},
     {"service_date", "invoice.service_date"},
     {"service_period_start", "invoice.service_period_start"},
     {"service_period_end", "invoice.service_period_end"},
@@ -114,7 +113,7 @@ void add_offer_schedule(Json& context, const Json& snapshot)
 
 void add_payment(Json& context, const Json& snapshot, bool is_offer)
 {
-    const auto due_date = resolve_due_date(snapshot);
+    const auto due_date = sales::document_due_date(snapshot);
     auto payment_text = fill_payment_text(text_at(snapshot, "texts.payment_text"), due_date);
     if (payment_text.empty() && !due_date.empty())
         payment_text = fmt::format("Zahlung bis {}.", due_date);
@@ -184,6 +183,7 @@ void add_invoice_keys(Json& context, const Json& snapshot)
     require_records(snapshot, {"invoice"});
     context["invoice"] = object_at(snapshot, "invoice");
     copy_texts(context, snapshot, INVOICE_TEXTS);
+    context["due_date"] = sales::document_due_date(snapshot);
     context["invoice_number"] = first_text(snapshot, {"invoice.number", "doc.document_number"});
     context["invoice_date"] = first_text(snapshot, {"invoice.issue_date", "doc.document_date"});
     if (context["buyer_reference"].is_structured()) {

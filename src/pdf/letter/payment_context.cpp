@@ -157,14 +157,6 @@ Json normalize_payment_for_template(const Json& payment)
     return result;
 }
 
-std::string resolve_due_date(const Json& snapshot)
-{
-    for (const auto path : {"payment.due_date", "invoice.due_date", "doc.due_date", "due_date"})
-        if (auto date = trimmed_at(snapshot, path); !date.empty())
-            return date;
-    return {};
-}
-
 std::string fill_payment_text(std::string text, const std::string& due_date)
 {
     constexpr std::string_view OPEN_END = "Zahlung bis";

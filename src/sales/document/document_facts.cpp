@@ -16,6 +16,12 @@ std::string document_status(const Json& document)
     return first_text(document, {"meta.status", "doc.status", "status"});
 }
 
+std::string document_due_date(const Json& document)
+{
+    return trimmed(first_text(
+        document, {"invoice.due_date", "payment.due_date", "doc.due_date", "due_date", "dates.due"}));
+}
+
 std::string document_currency(const Json& document)
 {
     const auto currency

@@ -61,8 +61,6 @@ void load_type_block(EditorForm& form, const Json& snapshot)
         form.valid_until = first_text(snapshot, {"offer.valid_until", "doc.valid_until"});
     if (form.current_doc_type != DocumentType::INVOICE)
         return;
-    form.due_date
-        = first_text(snapshot, {"invoice.due_date", "payment.due_date", "doc.due_date", "due_date"});
     auto variant = first_text(snapshot, {"invoice.invoice_variant", "doc.invoice_variant"});
     if (variant.empty())
         variant = get_invoice_variant_from_type_code(
@@ -89,8 +87,7 @@ void load_payment_and_delivery(EditorForm& form, const Json& snapshot)
     const auto means = first_trimmed(snapshot, {"payment.means_code", "payment.method"});
     form.payment_method = means.empty() ? "BANK_TRANSFER" : payment_means_display(means);
     form.payment_card_pan = last_four_digits(form.payment_card_pan);
-    if (form.due_date.empty())
-        form.due_date = first_text(snapshot, {"invoice.due_date", "doc.due_date"});
+    form.due_date = document_due_date(snapshot);
     form.del_name = first_text(snapshot, {"delivery.party_name", "delivery.name"});
     form.del_zip = first_text(snapshot, {"delivery.postcode", "delivery.postal_code"});
     for (const auto& [member, path] : {std::pair(&EditorForm::del_country, "delivery.country_code"),

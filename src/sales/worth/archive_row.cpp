@@ -21,18 +21,16 @@ struct TypeColumns {
     std::string_view doc_type;
     std::initializer_list<std::string_view> number;
     std::initializer_list<std::string_view> date;
-    std::string_view due_date;
 };
 
 const TypeColumns& columns_of(const std::string& doc_type)
 {
     static const TypeColumns COLUMNS[] = {
-        {"INVOICE", {"invoice.number"}, {"invoice.document_date", "doc.document_date"}, "invoice.due_date"},
+        {"INVOICE", {"invoice.number"}, {"invoice.document_date", "doc.document_date"}},
         {"OFFER", {"offer.number", "offer.offer_number"},
-            {"offer.document_date", "offer.offer_date", "doc.document_date"}, "offer.valid_until"},
-        {"OC", {"oc.number", "oc.oc_number"}, {"oc.document_date", "oc.oc_date", "doc.document_date"},
-            "oc.delivery_date"},
-        {"", {}, {"doc.document_date"}, ""},
+            {"offer.document_date", "offer.offer_date", "doc.document_date"}},
+        {"OC", {"oc.number", "oc.oc_number"}, {"oc.document_date", "oc.oc_date", "doc.document_date"}},
+        {"", {}, {"doc.document_date"}},
     };
     const auto* found = std::find_if(std::begin(COLUMNS), std::end(COLUMNS) - 1,
         [&](const TypeColumns& columns) { return columns.doc_type == doc_type; });
@@ -130,7 +128,9 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
     const auto settlement = settle(snapshot);
     row.amount_due = settlement.due ? settlement.claim().to_double() : row.amount;
     row.status = normalize_status(first_text(snapshot, {"meta.status", "doc.status"}));
-    row.due_date = columns.due_date.empty() ? "" : text_at(snapshot, columns.due_date);
+    row.due_date = doc_type == DocumentType::INVOICE
+        ? document_due_date(snapshot)
+        : first_text(snapshot, {"offer.valid_until", "oc.delivery_date"});
     row.currency = document_currency(snapshot);
     row.created_at = first_text(snapshot, {"meta.created_at", "doc.created_at", "created_at"});
     row.updated_at = first_text(snapshot, {"meta.updated_at", "doc.updated_at", "updated_at"});
