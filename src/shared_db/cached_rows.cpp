@@ -107,15 +107,11 @@ CachedDocument read_document(SQLite::Statement& row, const char* doc_type)
 
 void complete(CachedDocument& document, const Json& snapshot)
 {
-    const auto fill = [&](std::string& target, std::initializer_list<std::string_view> paths) {
-        if (target.empty())
-            target = first_text(snapshot, paths);
-    };
     if (const auto number = first_text(snapshot, {"doc.document_number", "doc.document_id"}); !number.empty())
         document.number = number;
     document.status = text_or(document.status, sales::document_status(snapshot));
-    fill(document.customer, {"buyer.name"});
-    fill(document.date, {"dates.issue", "invoice.document_date", "doc.document_date"});
+    document.customer = text_or(document.customer, text_at(snapshot, "buyer.name"));
+    document.date = text_or(document.date, sales::document_date(snapshot));
     document.due_date = text_or(document.due_date, sales::document_due_date(snapshot));
     document.currency = text_or(document.currency, sales::document_currency(snapshot));
     if (document.amount == 0.0)

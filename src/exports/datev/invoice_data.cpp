@@ -35,10 +35,7 @@ DatevInvoiceData read_datev_invoice(
     invoice.snapshot_id = trimmed_at(snapshot, "meta.snapshot_id");
     invoice.invoice_number = text_or(
         first_of(snapshot, {"invoice.number", "doc.document_number", "document_number", "doc_id"}), id);
-    // First the date by which lists, and with them the period, know the invoice.
-    invoice.invoice_date = parse_date(first_of(snapshot,
-        {"invoice.document_date", "doc.document_date", "invoice.issue_date", "invoice.date", "dates.issue"})
-                                          .substr(0, 10));
+    invoice.invoice_date = parse_date(sales::document_date(snapshot).substr(0, 10));
     invoice.currency = sales::document_currency(snapshot);
     invoice.mandant_label = first_of(snapshot, {"seller.company_name", "seller.name"});
     invoice.customer_number = first_of(snapshot,

@@ -132,9 +132,8 @@ private:
             if (amount == 0.0)
                 amount = number_at(snapshot, path);
         Json item = {{"doc_type", doc_type_}, {"doc_id", doc["doc_id"]}, {"number", doc["document_number"]},
-            {"date", first_text(snapshot, {"doc.document_date", "dates.issue"})},
-            {"customer", text_at(snapshot, "buyer.name")}, {"amount", amount},
-            {"status", doc["status_normalized"]}, {"file_base", doc["file_base"]},
+            {"date", sales::document_date(snapshot)}, {"customer", text_at(snapshot, "buyer.name")},
+            {"amount", amount}, {"status", doc["status_normalized"]}, {"file_base", doc["file_base"]},
             {"snapshot_path", paths["snapshot"]}, {"doc_manifest_path", manifest_path}};
         for (const auto& [key, path] : paths.items())
             if (key != "snapshot")

@@ -62,8 +62,7 @@ Json dunning_record(const Json& snapshot, const DunnedInvoice& invoice, const Le
     const bool has_rate = terms.interest_mode == InterestMode::annual_rate;
     return {{"stage", terms.stage}, {"stage_label", dunning_stage_label(terms.stage)},
         {"invoice_number", invoice.number}, {"source_invoice", invoice.number},
-        {"dunning_number", invoice.letter_number},
-        {"invoice_date", first_text(snapshot, {"invoice.issue_date", "doc.document_date"})},
+        {"dunning_number", invoice.letter_number}, {"invoice_date", sales::document_date(snapshot)},
         {"dunning_date", to_german(today)}, {"dunning_date_iso", to_iso(today)},
         {"due_date", due ? to_german(*due) : due_text}, {"due_date_iso", due ? to_iso(*due) : due_text},
         {"open_amount", claim.open.to_double()}, {"paid_amount", invoice.paid.to_double()},

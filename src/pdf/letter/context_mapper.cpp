@@ -29,7 +29,6 @@ struct FlatKey {
 
 constexpr FlatKey TEXTS[] = {
     {"doc_number", "doc.document_number"},
-    {"doc_date", "doc.document_date"},
     {"doc_id", "doc.id"},
     {"seller_name", "seller.name"},
     {"seller_street", "seller.street"},
@@ -157,6 +156,7 @@ Json base_context(const Json& snapshot, const std::string& doc_type)
         context[list] = list_at(snapshot, list);
     context["doc_type"] = doc_type;
     copy_texts(context, snapshot, TEXTS);
+    context["doc_date"] = sales::document_date(snapshot);
     context["lang"] = text_or(first_text(snapshot, {"doc.language", "meta.language"}), "de");
     context["lines"] = map_lines(get(snapshot, "lines"));
 
@@ -185,7 +185,7 @@ void add_invoice_keys(Json& context, const Json& snapshot)
     copy_texts(context, snapshot, INVOICE_TEXTS);
     context["due_date"] = sales::document_due_date(snapshot);
     context["invoice_number"] = first_text(snapshot, {"invoice.number", "doc.document_number"});
-    context["invoice_date"] = first_text(snapshot, {"invoice.issue_date", "doc.document_date"});
+    context["invoice_date"] = sales::document_date(snapshot);
     if (context["buyer_reference"].is_structured()) {
         LOG.error("invoice.buyer_reference ist Dict - muss String sein!");
         context["buyer_reference"] = "";
@@ -208,7 +208,7 @@ void add_offer_keys(Json& context, const Json& snapshot)
 {
     context["offer"] = object_at(snapshot, "offer");
     context["offer_number"] = first_text(snapshot, {"offer.number", "doc.document_number"});
-    context["offer_date"] = first_text(snapshot, {"offer.date", "doc.document_date"});
+    context["offer_date"] = sales::document_date(snapshot);
     context["valid_until"] = text_at(snapshot, "doc.valid_until");
     context["offer_specific_text"] = text_at(snapshot, "texts.offer_specific");
 }
@@ -217,7 +217,7 @@ void add_oc_keys(Json& context, const Json& snapshot)
 {
     context["oc"] = object_at(snapshot, "oc");
     context["oc_number"] = first_text(snapshot, {"oc.number", "doc.document_number"});
-    context["oc_date"] = first_text(snapshot, {"oc.date", "doc.document_date"});
+    context["oc_date"] = sales::document_date(snapshot);
     copy_texts(context, snapshot, OC_TEXTS);
 }
 

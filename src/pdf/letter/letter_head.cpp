@@ -1,6 +1,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "pdf/letter/letter_parts.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/party_forms.h"
 
@@ -160,11 +161,11 @@ Json information_block(const LetterSource& source)
     const auto date = [&](std::initializer_list<std::string_view> paths) {
         return source.language.date(trimmed(first_text(document, paths)));
     };
+    const auto issued = source.language.date(sales::document_date(document));
     LabelledRows rows(source);
     switch (source.kind) {
     case LetterKind::invoice:
-        rows.add(source.cancels() || source.credits() ? "LABEL_DATE" : "LABEL_INVOICE_DATE",
-            date({"invoice.issue_date", "invoice.date", "doc.document_date"}));
+        rows.add(source.cancels() || source.credits() ? "LABEL_DATE" : "LABEL_INVOICE_DATE", issued);
         add_service_date(rows, source);
         // An invoice made from an order confirmation counts on from its number; that is no invoice.
         if (const auto number = trimmed_at(document, "invoice.preceding_number");
@@ -173,11 +174,11 @@ Json information_block(const LetterSource& source)
         rows.add("LABEL_PRECEDING_DATE", date({"invoice.preceding_date"}));
         break;
     case LetterKind::offer:
-        rows.add("LABEL_OFFER_DATE", date({"offer.date", "doc.document_date"}));
+        rows.add("LABEL_OFFER_DATE", issued);
         rows.add("LABEL_VALID_UNTIL", date({"doc.valid_until", "offer.valid_until", "valid_until"}));
         break;
     case LetterKind::order_confirmation:
-        rows.add("LABEL_DATE", date({"oc.date", "doc.document_date"}));
+        rows.add("LABEL_DATE", issued);
         rows.add("LABEL_DELIVERY_DATE", date({"delivery.date"}));
         break;
     case LetterKind::dunning:

@@ -16,6 +16,13 @@ std::string document_status(const Json& document)
     return first_text(document, {"meta.status", "doc.status", "status"});
 }
 
+std::string document_date(const Json& document)
+{
+    return trimmed(first_text(document,
+        {"doc.document_date", "doc.issue_date", "invoice.issue_date", "invoice.date", "invoice.document_date",
+            "offer.date", "offer.offer_date", "oc.date", "oc.oc_date", "dates.issue"}));
+}
+
 std::string document_due_date(const Json& document)
 {
     return trimmed(first_text(

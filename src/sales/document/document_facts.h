@@ -12,7 +12,8 @@ namespace orvedo::sales {
 std::string document_type(const Json& document);
 // As the document has it, not normalised.
 std::string document_status(const Json& document);
-// As it was typed; empty when there is none.
+// Dates as they were typed; empty when there is none.
+std::string document_date(const Json& document);
 std::string document_due_date(const Json& document);
 // "EUR" unless it names another.
 std::string document_currency(const Json& document);

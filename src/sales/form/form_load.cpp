@@ -49,8 +49,7 @@ void load_identity(EditorForm& form, const Json& snapshot)
     form.status
         = validate_status(form.current_doc_type, text_or(document_status(snapshot), DocumentStatus::DRAFT));
     form.currency = document_currency(snapshot);
-    form.doc_date
-        = first_text(snapshot, {"doc.document_date", "doc.issue_date", "invoice.issue_date", "invoice.date"});
+    form.doc_date = document_date(snapshot);
 }
 
 void load_type_block(EditorForm& form, const Json& snapshot)

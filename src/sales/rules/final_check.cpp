@@ -64,8 +64,8 @@ public:
             {"seller.vat_id", "seller.tax_no", "seller.tax_number"});
         require("Kunde", {"buyer.name"});
         require_address("des Kunden", "buyer");
-        require(
-            "Rechnungsdatum", {"doc.document_date", "doc.issue_date", "invoice.issue_date", "invoice.date"});
+        if (document_date(document_).empty())
+            missing_.emplace_back("Rechnungsdatum");
         check_service_date();
         if (kind_.variant == "CANCELLATION_INVOICE" || kind_.variant == "CORRECTION_INVOICE")
             require(

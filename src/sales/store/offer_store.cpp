@@ -230,9 +230,8 @@ SalesListRow offer_row_from(const Json& snapshot, const std::string& type)
     row.status = text_or(document_status(snapshot), "DRAFT");
     row.customer_name = text_at(snapshot, "buyer.name");
     row.customer_email = text_at(snapshot, "buyer.email");
-    row.date_issue = text_at(snapshot, "dates.issue");
     row.valid_until = text_at(snapshot, "dates.valid_until");
-    row.currency = extract_archive_row(snapshot, type).currency;
+    row.currency = document_currency(snapshot);
     row.gross_total = number_at(snapshot, "amounts.total_gross");
     row.profile = text_at(snapshot, "profile", "standard");
     row.created_at = text_at(snapshot, "created_at");

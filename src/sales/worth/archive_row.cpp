@@ -20,17 +20,15 @@ namespace {
 struct TypeColumns {
     std::string_view doc_type;
     std::initializer_list<std::string_view> number;
-    std::initializer_list<std::string_view> date;
 };
 
 const TypeColumns& columns_of(const std::string& doc_type)
 {
     static const TypeColumns COLUMNS[] = {
-        {"INVOICE", {"invoice.number"}, {"invoice.document_date", "doc.document_date"}},
-        {"OFFER", {"offer.number", "offer.offer_number"},
-            {"offer.document_date", "offer.offer_date", "doc.document_date"}},
-        {"OC", {"oc.number", "oc.oc_number"}, {"oc.document_date", "oc.oc_date", "doc.document_date"}},
-        {"", {}, {"doc.document_date"}},
+        {"INVOICE", {"invoice.number"}},
+        {"OFFER", {"offer.number", "offer.offer_number"}},
+        {"OC", {"oc.number", "oc.oc_number"}},
+        {"", {}},
     };
     const auto* found = std::find_if(std::begin(COLUMNS), std::end(COLUMNS) - 1,
         [&](const TypeColumns& columns) { return columns.doc_type == doc_type; });
@@ -114,7 +112,7 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
     row.number = first_text(snapshot, columns.number);
     if (row.number.empty())
         row.number = row.id;
-    row.date = first_text(snapshot, columns.date);
+    row.date = document_date(snapshot);
     row.customer = trimmed(first_text(snapshot,
         {"buyer.name", "buyer.company", "customer_name", "doc.customer_name", "selected_customer"}));
     row.customer_number = trimmed(first_text(snapshot,
