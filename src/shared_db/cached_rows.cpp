@@ -107,8 +107,7 @@ CachedDocument read_document(SQLite::Statement& row, const char* doc_type)
 
 void complete(CachedDocument& document, const Json& snapshot)
 {
-    if (const auto number = first_text(snapshot, {"doc.document_number", "doc.document_id"}); !number.empty())
-        document.number = number;
+    document.number = text_or(sales::document_number(snapshot), document.number);
     document.status = text_or(document.status, sales::document_status(snapshot));
     document.customer = text_or(document.customer, text_at(snapshot, "buyer.name"));
     document.date = text_or(document.date, sales::document_date(snapshot));

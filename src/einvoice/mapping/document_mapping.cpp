@@ -256,7 +256,7 @@ void map_header(EInvoice& invoice, const Json& document)
 {
     const auto text
         = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
-    invoice.number = text({"invoice.number", "doc.document_number", "document_number"});
+    invoice.number = sales::document_number(document);
     invoice.issue_date = to_iso_date(sales::document_date(document));
     invoice.type_code = type_code_of(document);
     invoice.currency = sales::document_currency(document);

@@ -355,7 +355,7 @@ private:
         if (job_.snapshot_id.empty() || !job_.repository)
             throw Stopped{
                 Failure::letter_not_made, "Die Rechnung ist nicht gespeichert.", "missing_snapshot_id"};
-        const auto number = document_number(job_.snapshot);
+        const auto number = sales::document_number(job_.snapshot);
         const bool is_draft = sales::document_status(job_.snapshot) == sales::DocumentStatus::DRAFT;
         auto letter = pdf::ensure_base_pdf({.snapshot_id = job_.snapshot_id,
                                                .doc_id = number,
@@ -536,11 +536,6 @@ private:
 
 }
 
-std::string document_number(const Json& snapshot)
-{
-    return trimmed(first_text(snapshot, {"invoice.number", "doc.document_number", "document_number"}));
-}
-
 Syntax effective_syntax(const Json& snapshot, const OutputFormat& format)
 {
     const bool is_credit_note = sales::resolve_invoice_kind(snapshot).type_code == "381";
@@ -549,7 +544,7 @@ Syntax effective_syntax(const Json& snapshot, const OutputFormat& format)
 
 std::string suggested_name(const Json& snapshot, const OutputFormat& format)
 {
-    const auto number = document_number(snapshot);
+    const auto number = sales::document_number(snapshot);
     return format.kind == OutputKind::xrechnung
         ? xrechnung_file_name(number, effective_syntax(snapshot, format))
         : format.kind == OutputKind::zugferd_xml ? zugferd_xml_name(number, format.profile)

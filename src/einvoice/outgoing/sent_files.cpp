@@ -29,7 +29,7 @@ void attach(const OutputJob& job, const fs::path& file, const std::string& diges
 {
     if (!job.repository)
         throw std::runtime_error("Es ist keine Datenbank geöffnet.");
-    const auto number = document_number(job.snapshot);
+    const auto number = sales::document_number(job.snapshot);
     const auto attachments = job.repository->list_document_attachments("INVOICE", number);
     if (std::ranges::find(attachments, digest, &sales::DocumentAttachment::sha256) != attachments.end())
         return;

@@ -33,8 +33,7 @@ DatevInvoiceData read_datev_invoice(
         return invoice;
     }
     invoice.snapshot_id = trimmed_at(snapshot, "meta.snapshot_id");
-    invoice.invoice_number = text_or(
-        first_of(snapshot, {"invoice.number", "doc.document_number", "document_number", "doc_id"}), id);
+    invoice.invoice_number = text_or(sales::document_number(snapshot), id);
     invoice.invoice_date = parse_date(sales::document_date(snapshot).substr(0, 10));
     invoice.currency = sales::document_currency(snapshot);
     invoice.mandant_label = first_of(snapshot, {"seller.company_name", "seller.name"});

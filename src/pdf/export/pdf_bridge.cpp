@@ -147,9 +147,7 @@ fs::path output_path(const Json& snapshot, const std::string& doc_type, const Pd
         folder = trimmed(window.editor_save_path);
     if (folder.empty())
         return {};
-    const auto number = trimmed(first_text(snapshot,
-        {"meta.document_number", "document_number", "doc.document_number", "doc.document_id",
-            "doc.invoice_number"}));
+    const auto number = sales::document_number(snapshot);
     return to_path(folder) / to_path(file_name_of(number.empty() ? doc_type + "_document" : number));
 }
 

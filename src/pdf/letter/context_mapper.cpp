@@ -28,7 +28,6 @@ struct FlatKey {
 };
 
 constexpr FlatKey TEXTS[] = {
-    {"doc_number", "doc.document_number"},
     {"doc_id", "doc.id"},
     {"seller_name", "seller.name"},
     {"seller_street", "seller.street"},
@@ -156,6 +155,7 @@ Json base_context(const Json& snapshot, const std::string& doc_type)
         context[list] = list_at(snapshot, list);
     context["doc_type"] = doc_type;
     copy_texts(context, snapshot, TEXTS);
+    context["doc_number"] = sales::document_number(snapshot);
     context["doc_date"] = sales::document_date(snapshot);
     context["lang"] = text_or(first_text(snapshot, {"doc.language", "meta.language"}), "de");
     context["lines"] = map_lines(get(snapshot, "lines"));
@@ -184,7 +184,7 @@ void add_invoice_keys(Json& context, const Json& snapshot)
     context["invoice"] = object_at(snapshot, "invoice");
     copy_texts(context, snapshot, INVOICE_TEXTS);
     context["due_date"] = sales::document_due_date(snapshot);
-    context["invoice_number"] = first_text(snapshot, {"invoice.number", "doc.document_number"});
+    context["invoice_number"] = sales::document_number(snapshot);
     context["invoice_date"] = sales::document_date(snapshot);
     if (context["buyer_reference"].is_structured()) {
         LOG.error("invoice.buyer_reference ist Dict - muss String sein!");
@@ -207,7 +207,7 @@ void add_invoice_keys(Json& context, const Json& snapshot)
 void add_offer_keys(Json& context, const Json& snapshot)
 {
     context["offer"] = object_at(snapshot, "offer");
-    context["offer_number"] = first_text(snapshot, {"offer.number", "doc.document_number"});
+    context["offer_number"] = sales::document_number(snapshot);
     context["offer_date"] = sales::document_date(snapshot);
     context["valid_until"] = text_at(snapshot, "doc.valid_until");
     context["offer_specific_text"] = text_at(snapshot, "texts.offer_specific");
@@ -216,7 +216,7 @@ void add_offer_keys(Json& context, const Json& snapshot)
 void add_oc_keys(Json& context, const Json& snapshot)
 {
     context["oc"] = object_at(snapshot, "oc");
-    context["oc_number"] = first_text(snapshot, {"oc.number", "doc.document_number"});
+    context["oc_number"] = sales::document_number(snapshot);
     context["oc_date"] = sales::document_date(snapshot);
     copy_texts(context, snapshot, OC_TEXTS);
 }

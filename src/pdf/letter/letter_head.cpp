@@ -200,13 +200,12 @@ Json information_block(const LetterSource& source)
 std::string title_of(const LetterSource& source)
 {
     const auto& document = source.document;
-    const auto number
-        = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
+    const auto number = " " + sales::document_number(document);
     switch (source.kind) {
     case LetterKind::offer:
-        return source.t("TITLE_OFFER") + " " + number({"offer.number", "doc.document_number"});
+        return source.t("TITLE_OFFER") + number;
     case LetterKind::order_confirmation:
-        return source.t("TITLE_OC") + " " + number({"oc.number", "doc.document_number"});
+        return source.t("TITLE_OC") + number;
     case LetterKind::dunning: {
         const auto stage
             = source.t(fmt::format("TITLE_DUNNING_STAGE{}", as_int(get_path(document, "dunning.stage"))),
@@ -220,7 +219,7 @@ std::string title_of(const LetterSource& source)
     const auto title = source.invoice.has_own_title
         ? source.invoice.title
         : source.t("TITLE_INVOICE_" + source.invoice.variant, source.invoice.title);
-    return title + " " + number({"invoice.number", "doc.document_number"});
+    return title + number;
 }
 
 std::string register_line(const Json& seller)

@@ -81,8 +81,7 @@ Json refund_rows(const LetterSource& source, const Decimal& amount)
     LabelledRows rows(source);
     rows.add("LABEL_AMOUNT", source.language.money(amount, source.currency), true);
     rows.add("LABEL_DEBIT_ACCOUNT", grouped_iban(trimmed_at(source.document, "buyer.bank_iban")));
-    rows.add(
-        "LABEL_REMITTANCE", trimmed(first_text(source.document, {"invoice.number", "doc.document_number"})));
+    rows.add("LABEL_REMITTANCE", sales::document_number(source.document));
     return rows.take();
 }
 

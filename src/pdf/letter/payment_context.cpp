@@ -227,9 +227,8 @@ Remittance remittance_of(const Json& document)
     if (const auto reference = trimmed_at(document, "payment.creditor_reference");
         to_upper(reference).starts_with("RF"))
         return {reference, true};
-    return {trimmed(first_text(document,
-        {"payment.payment_reference", "payment.reference", "invoice.number", "doc.document_number",
-            "doc.document_id"}))};
+    return {text_or(trimmed(first_text(document, {"payment.payment_reference", "payment.reference"})),
+        sales::document_number(document))};
 }
 
 EpcQrContext build_epc_qr_context(const Json& snapshot, std::string_view doc_type)

@@ -11,6 +11,13 @@ std::string document_type(const Json& document)
     return normalize_doc_type(first_text(document, {"meta.doc_type", "doc.type", "doc.doc_type"}));
 }
 
+std::string document_number(const Json& document)
+{
+    return trimmed(first_text(document,
+        {"doc.document_number", "invoice.number", "offer.number", "offer.offer_number", "oc.number",
+            "oc.oc_number", "doc_id"}));
+}
+
 std::string document_status(const Json& document)
 {
     return first_text(document, {"meta.status", "doc.status", "status"});

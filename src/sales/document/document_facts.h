@@ -10,6 +10,8 @@ namespace orvedo::sales {
 
 // INVOICE unless it names another.
 std::string document_type(const Json& document);
+// Empty for one that has none yet. `snapshot_primary_id` tells under which it is stored.
+std::string document_number(const Json& document);
 // As the document has it, not normalised.
 std::string document_status(const Json& document);
 // Dates as they were typed; empty when there is none.

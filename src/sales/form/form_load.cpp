@@ -33,18 +33,10 @@ void load_identity(EditorForm& form, const Json& snapshot)
 {
     form.edit_mode = true;
     form.current_doc_type = document_type(snapshot);
-    form.current_doc_id = first_text(snapshot, {"doc_id", "doc.document_number"});
+    form.current_doc_id = snapshot_primary_id(snapshot);
     form.last_saved_snapshot_id = text_at(snapshot, "meta.snapshot_id");
     form.workflow_link_context = object_at(snapshot, "meta.workflow_link_context");
-    form.doc_number = first_text(snapshot, {"doc.document_number", "doc.document_id"});
-    if (form.doc_number.starts_with(TEMPLATE_ID_PREFIX))
-        form.doc_number.clear();
-    if (form.doc_number.empty() && form.current_doc_type == DocumentType::INVOICE)
-        form.doc_number = text_at(snapshot, "invoice.number");
-    else if (form.doc_number.empty() && form.current_doc_type == DocumentType::OFFER)
-        form.doc_number = first_text(snapshot, {"offer.number", "offer.offer_number"});
-    else if (form.doc_number.empty())
-        form.doc_number = first_text(snapshot, {"oc.number", "oc.oc_number"});
+    form.doc_number = document_number(snapshot);
     form.last_saved_doc_number = form.doc_number;
     form.status
         = validate_status(form.current_doc_type, text_or(document_status(snapshot), DocumentStatus::DRAFT));

@@ -76,9 +76,7 @@ void inherit_offer(Json& context, Json& snapshot, const Json& source)
 void record_origin(Json& snapshot, const Json& source, const FollowUp& follow_up)
 {
     const auto source_id = trimmed(follow_up.source_id);
-    auto number = trimmed(first_text(source, {"doc.document_number", "doc.document_id"}));
-    if (number.empty())
-        number = source_id;
+    const auto number = text_or(document_number(source), source_id);
     Json context
         = {{"origin", "workflow"}, {"auto_link_enabled", true}, {"source_doc_type", follow_up.source_type},
             {"source_doc_id", source_id}, {"source_doc_number", number}};

@@ -247,7 +247,7 @@ std::vector<Json> links_of_origin(const Json& snapshot)
     DocumentLink link;
     link.target_doc_type = document_type(snapshot);
     link.target_doc_id = text_at(snapshot, "doc_id");
-    link.target_doc_number = text_at(snapshot, "doc.document_number");
+    link.target_doc_number = document_number(snapshot);
     link.source_doc_type = normalize_doc_type(text_at(context, "source_doc_type"));
     link.source_doc_id = trimmed_at(context, "source_doc_id");
     link.source_doc_number = text_at(context, "source_doc_number");

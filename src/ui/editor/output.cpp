@@ -60,7 +60,7 @@ std::optional<Json> document_to_print(ShownDocument& shown, SaveForOutput save)
 
 fs::path choose_pdf_file(ShownDocument& shown, const Json& snapshot)
 {
-    const auto number = first_text(snapshot, {"doc.document_number", "doc.document_id"});
+    const auto number = sales::document_number(snapshot);
     const auto name = number.empty() ? std::string("Dokument") : safe_segment(number);
     const QDir folder(shown.app().resolve_default_export_dir());
     return path_from_qt(ask_save_file(shown.window(),
