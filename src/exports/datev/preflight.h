@@ -1,6 +1,7 @@
 #pragma once
 
 #include "exports/runs/booked_amounts.h"
+#include "finance/dunning/dunning_rules.h"
 #include "foundation/json.h"
 
 #include <array>
@@ -45,7 +46,7 @@ struct DatevSettings {
     int belegfeld2_maxlen = 0;
     bool export_dunning = false;
     std::string dunning_fee_account;
-    std::array<Decimal, 3> dunning_fees; // flat ones, by stage
+    std::array<Decimal, finance::OWN_STAGES> dunning_fees; // flat ones, by stage
 };
 
 // Today's name of an encoding; an unknown one in small letters.

@@ -9,13 +9,12 @@ namespace orvedo::finance {
 
 std::string dunning_stage_label(int stage)
 {
-    constexpr const char* LABELS[] = {"1. Zahlungserinnerung", "1. Mahnung", "2. Mahnung", "Letzte Mahnung"};
-    return stage >= 1 && stage <= LAST_STAGE ? LABELS[stage - 1] : fmt::format("Mahnstufe {}", stage);
+    return stage >= 1 && stage <= LAST_STAGE ? STAGE_LABELS[stage - 1] : fmt::format("Mahnstufe {}", stage);
 }
 
 int DunningDays::after(int stage) const
 {
-    return days[size_t(std::clamp(stage, 1, 3)) - 1];
+    return days[own_stage(stage) - 1];
 }
 
 int DunningDays::needed_for(int stage) const

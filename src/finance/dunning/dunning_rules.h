@@ -2,20 +2,34 @@
 
 #include "foundation/time.h"
 
+#include <algorithm>
 #include <array>
+#include <iterator>
 #include <optional>
 #include <string>
 
 // When a customer is reminded, and how firmly.
 namespace orvedo::finance {
 
-inline constexpr int LAST_STAGE = 4;
+// Stages with days, a fee and texts of their own. The last letter has those of the last of them.
+inline constexpr int OWN_STAGES = 3;
+inline constexpr const char* STAGE_LABELS[]
+    = {"1. Zahlungserinnerung", "1. Mahnung", "2. Mahnung", "Letzte Mahnung"};
+inline constexpr int LAST_STAGE = std::size(STAGE_LABELS);
+static_assert(LAST_STAGE == OWN_STAGES + 1);
+
+// The stage whose days, fee and texts a letter of this stage has: 1 to OWN_STAGES.
+constexpr int own_stage(int stage)
+{
+    return std::clamp(stage, 1, OWN_STAGES);
+}
+
 // "1. Zahlungserinnerung" to "Letzte Mahnung".
 std::string dunning_stage_label(int stage);
 
-// How long a customer has after a letter of the stages 1 to 3; the last stage has the days of the third.
+// How long a customer has after a letter.
 struct DunningDays {
-    std::array<int, 3> days{7, 7, 7};
+    std::array<int, OWN_STAGES> days{7, 7, 7};
 
     int after(int stage) const;
     // How long an invoice has to be overdue for a letter of that stage.

@@ -34,7 +34,7 @@ std::string own_text(const Json& settings, const std::string& key, const std::st
 
 std::string intro_key(int stage, const char* kind = "DEFAULT")
 {
-    return fmt::format("DUNNING_INTRO_STAGE{}_{}", std::clamp(stage, 1, 3), kind);
+    return fmt::format("DUNNING_INTRO_STAGE{}_{}", own_stage(stage), kind);
 }
 
 Decimal amount_setting(const Json& settings, const std::string& key)
@@ -46,12 +46,14 @@ Decimal amount_setting(const Json& settings, const std::string& key)
 
 const StageDefaults& DunningSettings::of(int stage) const
 {
-    return stages[size_t(std::clamp(stage, 1, 3)) - 1];
+    return stages[own_stage(stage) - 1];
 }
 
 DunningDays DunningSettings::days() const
 {
-    return {{stages[0].deadline_days, stages[1].deadline_days, stages[2].deadline_days}};
+    DunningDays result;
+    std::ranges::transform(stages, result.days.begin(), &StageDefaults::deadline_days);
+    return result;
 }
 
 DunningSettings read_dunning_settings()
@@ -63,7 +65,7 @@ DunningSettings read_dunning_settings(const Json& file)
 {
     const auto& stored = object_at(file, DEFAULTS);
     DunningSettings settings;
-    for (int stage = 1; stage <= 3; ++stage) {
+    for (int stage = 1; stage <= OWN_STAGES; ++stage) {
         auto& defaults = settings.stages[size_t(stage) - 1];
         const auto key = [&](const char* name) { return fmt::format("dunning_{}_stage{}", name, stage); };
         defaults.fee = amount_setting(stored, key("fee"));

@@ -18,7 +18,7 @@ struct StageDefaults {
 
 // The user's dunning settings. Read them anew for every showing and every letter.
 struct DunningSettings {
-    std::array<StageDefaults, 3> stages; // the last stage is as the third
+    std::array<StageDefaults, OWN_STAGES> stages;
     InterestMode interest_mode = InterestMode::off;
     Decimal interest_rate; // percent a year
     bool allow_interest_amount = true;

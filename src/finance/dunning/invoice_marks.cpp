@@ -1,5 +1,6 @@
 #include "finance/dunning/invoice_marks.h"
 
+#include "finance/dunning/dunning_rules.h"
 #include "foundation/log.h"
 #include "sales/document/lifecycle.h"
 
@@ -49,11 +50,12 @@ const char* InvoiceMark::payment_code() const
 const char* InvoiceMark::dunning_code() const
 {
     constexpr const char* STAGES[] = {"—", "D1", "D2", "D3"};
+    static_assert(std::size(STAGES) == OWN_STAGES + 1);
     if (dunning.blocked)
         return "STOP";
     if (dunning.stage > 0 && payment == PaymentStatus::paid)
         return "CLOSED";
-    return STAGES[std::clamp(dunning.stage, 0, 3)];
+    return STAGES[std::clamp(dunning.stage, 0, OWN_STAGES)];
 }
 
 int InvoiceMark::dunning_order() const

@@ -17,15 +17,6 @@ constexpr std::string_view EU_COUNTRIES[] = {"AT", "BE", "BG", "CY", "CZ", "DE",
 // A small business has no VAT to leave out: what it sells is exempt, unless its category says more.
 constexpr std::string_view WITHOUT_VAT[] = {"E", "AE", "K", "G", "O"};
 
-bool goes_to_other_eu_country(const Json& document)
-{
-    // Every document has a country of delivery: alone it is no address.
-    const auto& delivery = object_at(document, "delivery");
-    const bool has_address = !first_text(delivery, {"street", "postcode", "city"}).empty();
-    return is_other_eu_country(
-        has_address ? text_at(delivery, "country_code") : text_at(document, "buyer.country_code"));
-}
-
 std::string category_of_sentence(const Json& document)
 {
     const auto has = [&](const char* path) { return !trimmed_at(document, path).empty(); };
@@ -42,6 +33,15 @@ bool is_other_eu_country(std::string_view country_code)
 {
     const auto country = to_upper(trimmed(country_code));
     return country != "DE" && std::ranges::count(EU_COUNTRIES, country) > 0;
+}
+
+bool goes_to_other_eu_country(const Json& document)
+{
+    // Every document has a country of delivery: alone it is no address.
+    const auto& delivery = object_at(document, "delivery");
+    const bool has_address = !first_text(delivery, {"street", "postcode", "city"}).empty();
+    return is_other_eu_country(
+        has_address ? text_at(delivery, "country_code") : text_at(document, "buyer.country_code"));
 }
 
 bool is_small_business(const Json& document)

@@ -10,6 +10,9 @@ namespace orvedo::sales {
 // Another country of the union than Germany: its companies are known by their VAT id.
 bool is_other_eu_country(std::string_view country_code);
 
+// Where the goods go, or the customer has his seat when no place of delivery is named.
+bool goes_to_other_eu_country(const Json& document);
+
 // VAT categories of a line: S taxed, Z taxed at 0 %, E exempt, K sold to a company in another country of the
 // union, G exported, AE: the recipient owes the tax (reverse charge).
 constexpr bool recipient_owes_tax(std::string_view vat_category)

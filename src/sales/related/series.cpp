@@ -271,6 +271,20 @@ std::optional<Date> due_again_without(
         : std::nullopt;
 }
 
+std::vector<DraftedInvoice> find_drafted_invoices(SQLite::Database& db, const std::string& invoice_id)
+{
+    std::vector<DraftedInvoice> found;
+    for (const Json& run : query(db,
+             "SELECT r.created_doc_id, t.source_doc_id, t.interval_unit, r.period_key FROM series_runs r"
+             " JOIN series_templates t ON t.id = r.series_id WHERE r.status = 'created'"
+             " AND r.created_doc_type = 'INVOICE' AND t.source_doc_type = 'INVOICE'"
+             " AND ? IN (r.created_doc_id, t.source_doc_id)",
+             {invoice_id}))
+        found.push_back({text_at(run, "created_doc_id"), text_at(run, "source_doc_id"),
+            text_at(run, "interval_unit"), text_at(run, "period_key")});
+    return found;
+}
+
 bool delete_draft(SalesRepository& repository, const std::string& doc_type, const std::string& doc_id)
 {
     return repository.delete_document(doc_type, doc_id, [&](SQLite::Database& db) {

@@ -3,7 +3,9 @@
 #include "database/store.h"
 #include "foundation/time.h"
 
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace orvedo::sales {
 
@@ -59,6 +61,16 @@ bool delete_draft(SalesRepository& repository, const std::string& doc_type, cons
 // That day, for whoever is asked before. Nothing while the series pauses.
 std::optional<Date> due_again_without(
     const SalesRepository& repository, const std::string& doc_type, const std::string& doc_id);
+
+// An invoice that a series has drafted, and the one that was marked for it.
+struct DraftedInvoice {
+    std::string id;
+    std::string marked;
+    std::string interval_unit;
+    std::string period_key;
+};
+// All in which that invoice is either of the two.
+std::vector<DraftedInvoice> find_drafted_invoices(SQLite::Database& db, const std::string& invoice_id);
 
 // The due date (2024-01-31) one interval on. Units are "week", "quarter" and "year", all others are months; a
 // day that the target month lacks becomes its last. Throws StoreError when the text is no such date.

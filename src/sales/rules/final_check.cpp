@@ -156,17 +156,18 @@ private:
     // Without it the sale is taxed. A German buyer's may follow with the e-invoice.
     void check_vat_ids()
     {
-        const auto& lines = list_at(document_, "lines");
-        if (std::ranges::any_of(
-                lines, [&](const Json& line) { return vat_category_of(line, document_) == "K"; }))
-            require("USt-IdNr. der eigenen Firma, ohne die nichts steuerfrei in andere EU-Länder geht",
-                {"seller.vat_id", "tax_representative.vat_id"});
         const bool is_abroad
             = is_other_eu_country(first_text(document_, {"buyer.country_code", "buyer.country"}));
-        if (std::ranges::any_of(lines, [&](const Json& line) {
+        const auto has_line = [&](bool or_service) {
+            return std::ranges::any_of(list_at(document_, "lines"), [&](const Json& line) {
                 const auto category = vat_category_of(line, document_);
-                return category == "K" || (recipient_owes_tax(category) && is_abroad);
-            }))
+                return category == "K" || (or_service && recipient_owes_tax(category));
+            });
+        };
+        if (has_line(is_abroad && !is_small_business(document_))) // that may have none
+            require("USt-IdNr. der eigenen Firma, ohne die nichts steuerfrei in andere EU-Länder geht",
+                {"seller.vat_id", "tax_representative.vat_id"});
+        if (has_line(is_abroad))
             require("USt-IdNr. des Kunden, der die Steuer in seinem Land schuldet", {"buyer.vat_id"});
     }
 

@@ -154,6 +154,8 @@ void PaymentTab::refresh()
     no_details_->setVisible(!has_details && !code.empty());
     const auto hint = to_qt(sales::cash_discount_hint(context_.form.payment_terms_text));
     discount_hint_->setText(hint);
+    // The page asks for the height that it would have without the form's greatest width.
+    discount_hint_->setMinimumHeight(std::max(0, discount_hint_->heightForWidth(FORM_WIDTH)));
     discount_hint_->setVisible(!hint.isEmpty());
 }
 

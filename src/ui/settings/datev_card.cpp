@@ -151,7 +151,7 @@ QHBoxLayout* make_flat_fees(SettingsFields& fields)
 {
     auto* row = new QHBoxLayout;
     row->setSpacing(GAP);
-    for (int stage = 1; stage <= 3; ++stage) {
+    for (int stage = 1; stage <= finance::OWN_STAGES; ++stage) {
         const auto place = "datev.extf700.dunning_fee_stage" + std::to_string(stage);
         auto* fee = fields.line(place.c_str(), 72);
         fee->setAccessibleName(QString("Pauschale Stufe %1").arg(stage));

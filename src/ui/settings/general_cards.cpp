@@ -1,5 +1,6 @@
 #include "ui/settings/general_cards.h"
 
+#include "finance/dunning/dunning_rules.h"
 #include "foundation/safe_path.h"
 #include "ui/settings/settings_fields.h"
 #include "ui/widgets/look/controls.h"
@@ -88,7 +89,7 @@ Card* make_dunning_card(SettingsFields& fields)
     for (int column = 0; column < 5; ++column)
         grid->addWidget(make_label(heads[column], TextRole::heading), 0, column,
             column == 1 || column == 2 ? Qt::AlignRight : Qt::AlignLeft);
-    for (int stage = 1; stage <= 3; ++stage) {
+    for (int stage = 1; stage <= finance::OWN_STAGES; ++stage) {
         const auto number = std::to_string(stage);
         const auto name = "Stufe " + QString::number(stage);
         const auto place = [&](const char* key) { return "dunning.defaults.dunning_" + (key + number); };

@@ -9,6 +9,7 @@
 #include "pdf/files/verapdf_command.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace orvedo::ui {
 
@@ -252,7 +253,7 @@ Form read_form(const StoredSettings& stored)
     }
     // As the letter will say it.
     const auto dunning = finance::read_dunning_settings(stored.file);
-    for (int stage = 1; stage <= 3; ++stage) {
+    for (int stage = 1; stage <= finance::OWN_STAGES; ++stage) {
         const auto& own = dunning.of(stage);
         form.dunning[stage - 1].intro
             = text_or(own.intro_text, finance::default_dunning_intro(stage, stored.language));
@@ -302,7 +303,10 @@ bool is_reset(const SettingsField& field)
 
 const SettingsField& settings_field(std::string_view path)
 {
-    return *std::ranges::find(FIELDS, path, &SettingsField::path);
+    const auto found = std::ranges::find(FIELDS, path, &SettingsField::path);
+    if (found == std::end(FIELDS))
+        throw std::out_of_range("No field for the setting " + std::string(path));
+    return *found;
 }
 
 void SettingsRecord::load(const StoredSettings& stored, bool other_database)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "finance/dunning/dunning_rules.h"
 #include "foundation/settings/settings_store.h"
 
 #include <array>
@@ -25,7 +26,7 @@ struct SettingsForm {
         std::string intro;
         std::string closing;
     };
-    std::array<DunningStage, 3> dunning;
+    std::array<DunningStage, finance::OWN_STAGES> dunning;
     std::string interest_mode;
     std::string interest_rate;
     bool manual_interest = false;
@@ -45,7 +46,7 @@ struct SettingsForm {
     std::string document_ref;
     bool export_dunning = false;
     std::string dunning_account;
-    std::array<std::string, 3> dunning_flat;
+    std::array<std::string, finance::OWN_STAGES> dunning_flat;
     std::string datev_profile;
     std::string datev_debtor_base;
 

@@ -8,6 +8,7 @@ namespace orvedo::finance {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 constexpr Date day(int month, int day)
@@ -125,6 +126,15 @@ TEST(DunningSettings, OnlyTheUsersOwnWordsReplaceTheShippedOnes)
     for (const auto* language : {"de", "en"})
         EXPECT_EQ(own_intro(default_dunning_intro(1, language)), "") << language;
     EXPECT_EQ(own_intro("Bitte zahlen."), "Bitte zahlen.");
+}
+
+TEST(DunningSettings, EveryStageHasItsWords)
+{
+    for (const auto* language : {"de", "en"})
+        for (int stage = 1; stage <= LAST_STAGE; ++stage)
+            for (const Decimal paid : {0, 1})
+                EXPECT_THAT(default_dunning_intro(stage, language, paid), Not(HasSubstr("STAGE")))
+                    << language;
 }
 
 TEST_F(Dunning, TheLetterClaimsWhatIsOwedInItsOwnLanguage)

@@ -1,6 +1,7 @@
 #include "einvoice/mapping/document_mapping.h"
 #include "finance/open_items/open_items.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "pdf/letter/letter.h"
 #include "pdf/letter/render_snapshot.h"
 #include "sales/steps/change_status.h"
@@ -27,6 +28,7 @@ protected:
     {
         auto form = test::simple_invoice();
         form.doc_number = number;
+        form.due_date = to_iso(today());
         form.invoice_variant = variant;
         form.invoice_preceding_number = names;
         form.positions = {test::position("Leistung", 1, total, 0, "Z")};

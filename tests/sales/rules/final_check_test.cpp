@@ -70,6 +70,12 @@ TEST(FinalCheck, TakesTheSentenceForReverseChargeAsReason)
     set_path(invoice, "buyer.country_code", "AT");
     EXPECT_THAT(missing_for_final(invoice),
         ElementsAre("Es fehlt: USt-IdNr. des Kunden, der die Steuer in seinem Land schuldet"));
+    set_path(invoice, "buyer.vat_id", "ATU12345675");
+    set_path(invoice, "seller.tax_no", "22/123/45678");
+    set_path(invoice, "seller.vat_id", "");
+    EXPECT_THAT(missing_for_final(invoice), ElementsAre(HasSubstr("USt-IdNr. der eigenen Firma")));
+    set_path(invoice, "buyer.country_code", "DE");
+    EXPECT_THAT(missing_for_final(invoice), IsEmpty()) << "§ 13b within Germany";
 }
 
 }

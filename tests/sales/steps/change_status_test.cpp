@@ -4,6 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/legacy/core_files.h"
 #include "foundation/paths.h"
+#include "foundation/time.h"
 #include "parties/companies.h"
 #include "parties/customers.h"
 #include "sales/document/snapshot_model.h"
@@ -36,6 +37,7 @@ protected:
         set_path(invoice, "invoice.preceding_number", names);
         invoice["prepayments"] = prepayments;
         set_path(invoice, "reference.source_oc_id", order);
+        set_path(invoice, "invoice.due_date", to_iso(today()));
         repository_.save_document_snapshot(invoice, {.based_on = ""});
         return invoice;
     }

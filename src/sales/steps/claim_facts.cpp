@@ -1,0 +1,211 @@
+#include "foundation/json_access.h"
+#include "foundation/numbers.h"
+#include "foundation/text.h"
+#include "sales/document/cancelled_twice.h"
+#include "sales/document/lifecycle.h"
+#include "sales/form/adjustments.h"
+#include "sales/form/form_export.h"
+#include "sales/form/form_load.h"
+#include "sales/steps/invoice_among_others.h"
+#include "sales/steps/issuing_facts.h"
+#include "sales/store/invoice_claims.h"
+#include "sales/store/sales_repository.h"
+#include "sales/worth/payment_means.h"
+#include "sales/worth/preceding.h"
+
+#include <algorithm>
+#include <cmath>
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+// Older versions took the tax of a discount from one rate alone. A copy that nobody has opened since still
+// has their total.
+std::string fault_of_total(const Json& invoice)
+{
+    if (list_at(invoice, "allowances").empty() && list_at(invoice, "charges").empty())
+        return {};
+    auto [form, parties, has_texts, error] = load_form(invoice);
+    if (parties.company.small_business)
+        apply_smallbusiness_defaults(form);
+    const auto stored = format_money(number_at(invoice, "amounts.total_gross"));
+    const auto right = format_money(form_totals(form).tax_inclusive);
+    return !error.empty() || stored == right
+        ? std::string()
+        : fmt::format("Gespeichert ist ein Betrag von {}, richtig sind {}. Bitte die Rechnung im "
+                      "Dokumenteditor öffnen und speichern.",
+            stored, right);
+}
+
+std::string names_no_invoice(const InvoiceAmongOthers& all)
+{
+    const auto& number = all.own.preceding_number;
+    if (number.empty() && all.own.variant == "CREDIT_NOTE")
+        return "Diese Gutschrift nennt keine Rechnung und wird mit keiner verrechnet. Eintragen lässt sich "
+               "die Rechnung im Dokumenteditor unter „Referenzen“ als „Vorl. RE-Nr“.";
+    return number.empty() || !all.names_another()
+        ? std::string()
+        : fmt::format("Unter den ausgestellten Rechnungen gibt es keine mit der Nummer „{}“. "
+                      "Die genannte Rechnung bleibt deshalb offen und wird weiter angemahnt.",
+            number);
+}
+
+std::string other_currency(const InvoiceAmongOthers& all, const ArchiveRow& named)
+{
+    return fmt::format("Die Rechnung {} lautet auf {}, diese hier auf {}: Sie werden nicht verrechnet. Die "
+                       "genannte Rechnung bleibt offen und wird weiter angemahnt.",
+        named.number, named.currency, all.own.currency);
+}
+
+// Why a cancellation would not bring the invoice that it names to nothing.
+std::string fault_of_cancellation(const InvoiceAmongOthers& all, Place named)
+{
+    const auto& row = all.rows[named];
+    if (all.chains.invoices[named].is_cancelled)
+        return cancelled_twice_text(row.number);
+    if (all.chains.invoices[named].replaced_by)
+        return fmt::format("An die Stelle der Rechnung {0} ist die Korrekturrechnung {1} getreten. Soll "
+                           "nichts berechnet werden, ist {1} zu stornieren.",
+            row.number, all.rows[all.standing(named)].number);
+    if (const auto by = all.deducted_by(all.chain_of(named)); !by.empty())
+        return fmt::format("Die Rechnung {0} zieht {1} als bezahlt ab. Ist {1} storniert, bezahlt der Kunde "
+                           "diesen Betrag nirgends.",
+            all.rows[by.front()].number, row.number);
+    const auto own = money(signed_cents(all.own, all.own.amount), all.own.currency);
+    if (const auto cancelled = money(signed_cents(row, row.amount), row.currency); cancelled != own)
+        return fmt::format("Storniert werden {}, die Rechnung {} lautet aber über {}. Der Unterschied "
+                           "bleibt stehen.",
+            own, row.number, cancelled);
+    return {};
+}
+
+// Beyond what the invoice asks for with all that name it.
+std::string credited_too_much(const InvoiceAmongOthers& all, Place named)
+{
+    const auto& number = all.rows[named].number;
+    const auto asked = all.sum_of(all.chain_of(named));
+    const auto left = asked + signed_cents(all.own, all.own.amount);
+    if (left >= 0)
+        return {};
+    std::vector<std::string> credits; // also corrections that name the difference only
+    for (const auto place : all.chains.members(all.chain_of(named)))
+        if (const auto& row = all.rows[place]; place != named && all.stands(place)
+            && row.variant != "CANCELLATION_INVOICE" && signed_amount(row, row.amount) < 0)
+            credits.push_back(
+                fmt::format("{} ({})", row.number, money(signed_cents(row, row.amount), row.currency)));
+    if (!credits.empty() && all.stands(named))
+        return fmt::format("Auf die Rechnung {} ist schon gutgeschrieben: {}. Der Kunde bekäme {} zu viel.",
+            number, join(credits, ", "), money(left, all.own.currency));
+    if (all.own.variant == "CANCELLATION_INVOICE") // `fault_of_cancellation` has said why
+        return {};
+    return all.chains.invoices[named].is_cancelled
+        ? fmt::format(
+            "Die Rechnung {} ist schon storniert und braucht keine Gutschrift mehr: Der Kunde bekäme {} "
+            "zu viel. Der Entwurf lässt sich löschen.",
+            number, money(left, all.own.currency))
+        : fmt::format("Für die Rechnung {} sind {} berechnet, gutgeschrieben werden {}. Bitte prüfen Sie die "
+                      "Positionen im Dokumenteditor.",
+            number, money(asked, all.own.currency),
+            money(signed_cents(all.own, all.own.amount), all.own.currency));
+}
+
+// Credit notes and cancellations are written without a sign, and copied so.
+std::string claimed_beside_refund(const InvoiceAmongOthers& all, Place named)
+{
+    const auto& row = all.rows[named];
+    return !is_refund(row)
+        ? std::string()
+        : fmt::format(
+            "{0} gibt dem Kunden Geld, diese Korrekturrechnung fordert {1} von ihm. Soll sie an die Stelle "
+            "von {0} treten, geben Sie ihre Preise bitte mit Minus ein.",
+            row.number, money(signed_cents(all.own, all.own.amount), all.own.currency));
+}
+
+// Of two corrections the one that was begun later stands, unless the other one names it.
+std::string corrected_since(const InvoiceAmongOthers& all, Place named)
+{
+    auto rows = all.rows;
+    rows.push_back(all.own);
+    rows.back().status = DocumentStatus::FINAL;
+    if (const auto replaced_by = read_invoice_chains(rows).invoices.back().replaced_by)
+        return fmt::format("Für die Rechnung {0} gilt schon die Korrekturrechnung {1}, die nach dieser hier "
+                           "begonnen wurde: Diese hier fordert und ändert nichts. Soll sie gelten, tragen "
+                           "Sie im Dokumenteditor unter „Referenzen“ {1} als „Vorl. RE-Nr“ ein.",
+            rows[named].number, rows[all.standing(*replaced_by)].number);
+    return all.stands(named) || all.chains.invoices[named].is_cancelled
+        ? std::string()
+        : fmt::format("Die Rechnung {0} ist schon mit {1} korrigiert. Diese hier tritt an die Stelle von "
+                      "beiden: Was {1} geändert hat, muss auch hier stehen.",
+            rows[named].number, rows[all.standing(named)].number);
+}
+
+// Many only archive what was paid, and link no payment.
+std::string archived_without_payment(const InvoiceAmongOthers& all, Place named)
+{
+    const auto place = all.standing(named);
+    const auto& row = all.rows[place];
+    const bool has_payment
+        = flag_at(all.invoice, SettledBefore::PATH) || all.own.deducted != row.deducted; // linked, or entered
+    return row.status != DocumentStatus::ARCHIVED || !all.stands(place) || has_payment
+            || !nothing_to_pay(all.invoice).empty()
+        ? std::string()
+        : fmt::format("Die Rechnung {} ist archiviert, obwohl ihr keine Zahlung zugeordnet ist: Diese "
+                      "hier fordert das Geld noch einmal. Hat der Kunde schon bezahlt, tragen Sie es "
+                      "bitte im Dokumenteditor unter „Abschläge“ ein.",
+            row.number);
+}
+
+// What came for the corrected invoice is taken off by itself. Nobody has to enter it.
+std::string entered_beside_payments(const InvoiceAmongOthers& all, Place named)
+{
+    const auto is_known = [&](const DeductedPayment& payment) {
+        return all.find(all.issued, payment)
+            || std::ranges::any_of(all.chains.members(all.chain_of(named)),
+                [&](Place place) { return std::ranges::count(all.rows[place].deducted, payment) > 0; });
+    };
+    std::vector<std::string> entered;
+    for (const auto& payment : all.own.deducted)
+        if (!is_known(payment))
+            entered.push_back(money(std::llround(payment.gross * 100), all.own.currency));
+    if (entered.empty())
+        return {};
+    auto db = database::open_connection(all.repository.db_path(), database::Access::read);
+    const auto paid = read_settled_before(db, all.rows, all.own).paid.to_cents();
+    return paid <= 0
+        ? std::string()
+        : fmt::format("Für die Rechnung {} sind schon {} eingegangen, die hier von selbst abgezogen "
+                      "werden. Unter „Abschläge“ stehen außerdem {}. Ist es dasselbe Geld, bitte dort "
+                      "entfernen: Es würde zweimal abgezogen.",
+            all.rows[named].number, money(paid, all.own.currency), join(entered, " und "));
+}
+
+}
+
+Facts claim_facts(const InvoiceAmongOthers& all)
+{
+    Facts facts{fault_of_total(all.invoice)};
+    if (!all.named) {
+        facts.push_back(names_no_invoice(all));
+        return facts;
+    }
+    const auto named = *all.named;
+    facts.push_back(all.other_customer(named));
+    if (all.rows[named].currency != all.own.currency) {
+        facts.push_back(other_currency(all, all.rows[named]));
+        return facts;
+    }
+    if (all.own.variant == "CANCELLATION_INVOICE")
+        facts.push_back(fault_of_cancellation(all, named));
+    if (is_refund(all.own))
+        facts.push_back(credited_too_much(all, named));
+    if (all.own.preceding_effect == PrecedingEffect::CHANGES)
+        facts.push_back(claimed_beside_refund(all, named));
+    if (all.own.preceding_effect == PrecedingEffect::REPLACES)
+        for (const auto& tell : {corrected_since, archived_without_payment, entered_beside_payments})
+            facts.push_back(tell(all, named));
+    return facts;
+}
+
+}

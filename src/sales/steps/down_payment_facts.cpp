@@ -1,0 +1,203 @@
+#include "foundation/text.h"
+#include "sales/document/lifecycle.h"
+#include "sales/steps/invoice_among_others.h"
+#include "sales/steps/issuing_facts.h"
+#include "sales/worth/preceding.h"
+#include "sales/worth/settlement.h"
+
+#include <algorithm>
+#include <cmath>
+#include <fmt/format.h>
+#include <map>
+
+namespace orvedo::sales {
+
+namespace {
+
+// In cents, by the chain of the invoice that asked for them.
+std::map<Place, long long> deducted_here(const InvoiceAmongOthers& all)
+{
+    std::map<Place, long long> deducted;
+    for (const auto& payment : all.own.deducted)
+        if (const auto place = all.find(all.issued, payment); place && !is_refund(all.rows[*place]))
+            deducted[all.chain_of(*place)] += std::llround(payment.gross * 100);
+    return deducted;
+}
+
+std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, long long cents)
+{
+    std::vector<std::string> others;
+    for (const auto& effect : all.chains.effects) {
+        const auto& by = all.rows[effect.by];
+        if (!all.stands(effect.by) || all.is_corrected(effect.by) || by.variant == "CANCELLATION_INVOICE"
+            || all.rows[all.chain_of(effect.by)].variant == "DOWN_PAYMENT")
+            continue;
+        long long deducted = 0;
+        for (const auto& each : effect.deducts)
+            deducted += all.chain_of(each.from) == chain ? each.gross : 0;
+        if (deducted > 0)
+            others.push_back(fmt::format("{} ({})", by.number, money(deducted, by.currency)));
+        cents += deducted;
+    }
+    const auto& row = all.rows[all.standing(chain)];
+    const auto asked = all.sum_of(chain);
+    if (cents <= asked + 1)
+        return {};
+    return others.empty()
+        ? fmt::format("Die Rechnung {} lautet über {}, abgezogen werden aber {}.", row.number,
+            money(asked, row.currency), money(cents, row.currency))
+        : fmt::format("Die Rechnung {} lautet über {} und wird schon abgezogen: {}. Mit dieser Rechnung "
+                      "wären es {}.",
+            row.number, money(asked, row.currency), join(others, ", "), money(cents, row.currency));
+}
+
+// A payment without an invoice, as a confirmation hands it to each that is made from it.
+std::string deducted_for_same_order(const InvoiceAmongOthers& all, const DeductedPayment& payment)
+{
+    const auto found = all.of_same_order([&](Place place) {
+        return all.stands(place) && !all.is_corrected(place)
+            && all.rows[place].variant != "CANCELLATION_INVOICE"
+            && std::ranges::count(all.rows[place].deducted, payment) > 0;
+    });
+    return found.empty()
+        ? std::string()
+        : fmt::format(
+            "Den Abschlag „{}“ über {} zieht schon die Rechnung {} ab, die zum selben Auftrag gehört.",
+            text_or(payment.invoice, payment.reference),
+            money(std::llround(payment.gross * 100), all.own.currency), all.rows[found.front()].number);
+}
+
+std::string fault_of_deduction(const InvoiceAmongOthers& all, const DeductedPayment& payment)
+{
+    if (const auto issued = all.find(all.issued, payment))
+        return all.other_customer(*issued);
+    if (const auto draft = all.find(all.drafts, payment))
+        return fmt::format("Abgezogen wird {}. Diese Rechnung ist noch ein Entwurf, ihr Betrag ist also "
+                           "noch nicht gefordert.",
+            all.rows[*draft].number);
+    return deducted_for_same_order(all, payment);
+}
+
+Facts foreign_deductions(const InvoiceAmongOthers& all)
+{
+    Facts facts;
+    for (const auto& payment : settle(all.invoice).prepayments)
+        if (to_upper(payment.currency) != to_upper(all.own.currency))
+            facts.push_back(
+                fmt::format("Der Abschlag „{}“ lautet auf {}, die Rechnung aber auf {}. Abgezogen werden {}.",
+                    text_or(payment.invoice_reference, payment.description), payment.currency,
+                    all.own.currency, money(payment.paid.gross.to_cents(), all.own.currency)));
+    return facts;
+}
+
+bool is_discounted(const ArchiveRow& row, long long asked, long long cents)
+{
+    return std::ranges::any_of(row.cash_discounts, [&](const CashDiscount& each) {
+        const auto base = each.base > 0 ? each.base * 100 : static_cast<double>(asked);
+        return std::abs(asked - std::llround(base * each.percent / 100) - cents) <= 1;
+    });
+}
+
+// What came in is less than what is settled, when the customer took the discount that he was offered.
+std::string discount_claimed_back(const InvoiceAmongOthers& all, Place chain, long long cents)
+{
+    const auto& row = all.rows[all.standing(chain)];
+    const auto asked = all.sum_of(chain, &ArchiveRow::amount_due);
+    return !is_discounted(row, asked, cents)
+        ? std::string()
+        : fmt::format(
+            "Von der Rechnung {} werden {} abgezogen, also der Betrag ohne das Skonto: Der Kunde müsste es "
+            "nachzahlen. Soll es ihm bleiben, ziehen Sie bitte {} ab.",
+            row.number, money(cents, row.currency), money(asked, row.currency));
+}
+
+// Some people enter what was paid, and no number.
+std::vector<long long> deducted_without_number(const InvoiceAmongOthers& all, const ArchiveRow& by)
+{
+    std::vector<long long> sums;
+    for (const auto& payment : by.deducted)
+        if (!all.find(all.issued, payment))
+            sums.push_back(std::llround(payment.gross * 100));
+    return sums;
+}
+
+// Then the sum tells for which invoice it came.
+auto is_paid_by(const InvoiceAmongOthers& all, Place chain)
+{
+    return [&all, chain, asked = all.sum_of(chain, &ArchiveRow::amount_due)](long long cents) {
+        return cents == asked || is_discounted(all.rows[all.standing(chain)], asked, cents);
+    };
+}
+
+bool is_settled_elsewhere(const InvoiceAmongOthers& all, Place chain)
+{
+    const auto is_down_payment
+        = [&](Place place) { return all.rows[all.chain_of(place)].variant == "DOWN_PAYMENT"; };
+    if (!std::ranges::all_of(all.deducted_by(chain), is_down_payment))
+        return true;
+    for (Place place = 0; place < all.rows.size(); ++place)
+        if (const auto& row = all.rows[place]; !row.deducted.empty() && is_issued(row.status)
+            && all.stands(place) && !is_down_payment(place) && all.is_same_customer(row)
+            && std::ranges::any_of(deducted_without_number(all, row), is_paid_by(all, chain)))
+            return true;
+    return false;
+}
+
+// What the customer would owe beside this invoice. Who deducts the whole sum of a cumulative down payment
+// deducts those that it contains.
+std::string forgotten_down_payments(const InvoiceAmongOthers& all, const std::map<Place, long long>& deducted)
+{
+    const auto is_open = [&](Place place) {
+        return all.rows[place].variant == "DOWN_PAYMENT" && all.sum_of(place) > 0
+            && !is_settled_elsewhere(all, place);
+    };
+    std::vector<std::string> forgotten;
+    auto unnumbered = deducted_without_number(all, all.own);
+    long long missing = 0;
+    for (const auto& payment : all.own.deducted)
+        missing -= std::llround(payment.gross * 100);
+    for (const auto place : all.of_same_order(
+             is_open, all.own.variant == "FINAL_INVOICE" ? SameOrder::maybe : SameOrder::surely)) {
+        const auto asked = all.sum_of(place, &ArchiveRow::amount_due);
+        missing += asked;
+        if (deducted.contains(place))
+            continue;
+        if (const auto entered = std::ranges::find_if(unnumbered, is_paid_by(all, place));
+            entered != unnumbered.end())
+            unnumbered.erase(entered);
+        else
+            forgotten.push_back(fmt::format(
+                "{} ({})", all.rows[all.standing(place)].number, money(asked, all.rows[place].currency)));
+    }
+    return forgotten.empty() || missing <= 1
+        ? std::string()
+        : fmt::format(
+            "Diesem Kunden sind schon Abschläge berechnet, die hier nicht abgezogen werden: {}. Gehören sie "
+            "zu diesem Auftrag, müsste er sie zusätzlich bezahlen. Abziehen lassen sie sich im "
+            "Dokumenteditor unter „Abschläge“.",
+            join(forgotten, ", "));
+}
+
+}
+
+Facts down_payment_facts(const InvoiceAmongOthers& all)
+{
+    const auto& variant = all.own.variant;
+    if (variant == "CANCELLATION_INVOICE") // it deducts what its invoice did
+        return {};
+    auto facts = foreign_deductions(all);
+    for (const auto& payment : all.own.deducted)
+        facts.push_back(fault_of_deduction(all, payment));
+    const auto deducted = deducted_here(all);
+    if (variant != "DOWN_PAYMENT")
+        for (const auto& [chain, cents] : deducted)
+            if (!all.is_corrected(chain)) {
+                facts.push_back(deducted_too_often(all, chain, cents));
+                facts.push_back(discount_claimed_back(all, chain, cents));
+            }
+    if (variant == "STANDARD" || variant == "FINAL_INVOICE")
+        facts.push_back(forgotten_down_payments(all, deducted));
+    return facts;
+}
+
+}

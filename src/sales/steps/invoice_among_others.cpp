@@ -1,0 +1,158 @@
+#include "sales/steps/invoice_among_others.h"
+
+#include "foundation/json_access.h"
+#include "foundation/numbers.h"
+#include "foundation/text.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/document_reader.h"
+#include "sales/store/sales_repository.h"
+#include "sales/worth/preceding.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <fmt/format.h>
+#include <map>
+
+namespace orvedo::sales {
+
+namespace {
+
+bool is_same_order(const Json& one, const Json& other)
+{
+    return std::ranges::any_of(
+        std::array{"reference.source_oc_id", "reference.source_offer_id"}, [&](const char* path) {
+            const auto order = trimmed_at(one, path);
+            return !order.empty() && order == trimmed_at(other, path);
+        });
+}
+
+// A supplement has an order of its own, but bears what its customer calls the first one. Who has two jobs at
+// once names two orders, projects or houses.
+bool may_be_same_order(const Json& one, const Json& other)
+{
+    const auto is_same = [&](const char* path) -> std::optional<bool> {
+        const auto value = trimmed_at(one, path), others = trimmed_at(other, path);
+        return value.empty() || others.empty() ? std::nullopt : std::optional(value == others);
+    };
+    bool is_another = is_same("delivery.street") == false;
+    for (const auto* path : {"reference.source_oc_id", "reference.source_offer_id",
+             "reference.purchase_order_ref", "reference.project_reference"}) {
+        if (is_same(path) == true)
+            return true;
+        is_another = is_another || is_same(path) == false;
+    }
+    return !is_another;
+}
+
+}
+
+InvoiceAmongOthers::InvoiceAmongOthers(const SalesRepository& all, const Json& document)
+    : repository(all), invoice(document), own(extract_archive_row(document, DocumentType::INVOICE)),
+      rows(all.list_invoices_for_archive_strict())
+{
+    if (const auto draft = std::ranges::find(rows, own.id, &ArchiveRow::id); draft != rows.end()) {
+        own.created_at = draft->created_at;
+        rows.erase(draft);
+    }
+    chains = read_invoice_chains(rows);
+    for (Place place = 0; place < rows.size(); ++place)
+        (is_issued(rows[place].status) ? issued : drafts).add(rows[place].number, place);
+    if (names_another())
+        named = find(issued, own.preceding_number);
+}
+
+std::optional<Place> InvoiceAmongOthers::find(const InvoiceFinder& numbers, const std::string& number)
+{
+    return number.empty() ? std::nullopt : numbers.find(number);
+}
+
+std::optional<Place> InvoiceAmongOthers::find(const InvoiceFinder& numbers, const DeductedPayment& payment)
+{
+    const auto place = find(numbers, payment.invoice);
+    return place ? place : find(numbers, payment.reference);
+}
+
+bool InvoiceAmongOthers::names_another() const
+{
+    return std::ranges::count(
+               std::array{"CANCELLATION_INVOICE", "CORRECTION_INVOICE", "CREDIT_NOTE"}, own.variant)
+        > 0;
+}
+
+bool InvoiceAmongOthers::stands(Place place) const
+{
+    return !chains.invoices[place].is_cancelled && !chains.invoices[place].replaced_by;
+}
+
+Place InvoiceAmongOthers::standing(Place place) const
+{
+    while (const auto next = chains.invoices[place].replaced_by)
+        place = *next;
+    return place;
+}
+
+long long InvoiceAmongOthers::sum_of(Place chain, double ArchiveRow::*amount) const
+{
+    long long sum = 0;
+    for (const auto place : chains.members(chain))
+        if (!chains.invoices[place].replaced_by)
+            sum += signed_cents(rows[place], rows[place].*amount);
+    return sum;
+}
+
+std::vector<Place> InvoiceAmongOthers::deducted_by(Place chain) const
+{
+    std::vector<Place> found;
+    for (const auto& effect : chains.effects)
+        if (stands(effect.by) && chain_of(effect.by) != chain
+            && rows[effect.by].variant != "CANCELLATION_INVOICE"
+            && std::ranges::any_of(
+                effect.deducts, [&](const InvoiceDeduction& each) { return chain_of(each.from) == chain; }))
+            found.push_back(effect.by);
+    return found;
+}
+
+std::vector<Place> InvoiceAmongOthers::of_same_order(
+    const std::function<bool(Place)>& fits, SameOrder certainty) const
+{
+    const auto belongs = certainty == SameOrder::surely ? is_same_order : may_be_same_order;
+    if (!belongs(invoice, invoice)) // it names none
+        return {};
+    std::map<std::string, Place> places;
+    std::vector<std::string> ids;
+    for (Place place = 0; place < rows.size(); ++place)
+        if (const auto& row = rows[place]; is_issued(row.status) && is_same_customer(row) && fits(place)) {
+            places.emplace(row.id, place);
+            ids.push_back(row.id);
+        }
+    std::vector<Place> found;
+    if (!ids.empty())
+        read_documents(repository, DocumentType::INVOICE, ids, [&](const std::string& id, const Json& other) {
+            if (belongs(invoice, other))
+                found.push_back(places.at(id));
+        });
+    return found;
+}
+
+bool InvoiceAmongOthers::is_same_customer(const ArchiveRow& row) const
+{
+    return own.customer_number.empty() || row.customer_number.empty()
+        ? fold(own.customer) == fold(row.customer)
+        : own.customer_number == row.customer_number;
+}
+
+std::string InvoiceAmongOthers::other_customer(Place place) const
+{
+    const auto& row = rows[place];
+    return is_same_customer(row) ? std::string()
+                                 : fmt::format("Die Rechnung {} ging an {}, diese hier geht an {}.",
+                                     row.number, row.customer, own.customer);
+}
+
+std::string money(long long cents, const std::string& currency)
+{
+    return fmt::format("{} {}", format_money(static_cast<double>(std::abs(cents)) / 100), currency);
+}
+
+}

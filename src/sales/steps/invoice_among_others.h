@@ -1,0 +1,65 @@
+#pragma once
+
+#include "foundation/json.h"
+#include "sales/worth/invoice_chains.h"
+#include "sales/worth/invoice_finder.h"
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace orvedo::sales {
+
+class SalesRepository;
+
+// Of an invoice in the rows.
+using Place = size_t;
+
+// Many type their invoices: nothing says then that two belong together, or that they don't.
+enum class SameOrder { surely, maybe };
+
+// One invoice among all others, as they stand before it is issued. Repository and invoice must outlive it.
+struct InvoiceAmongOthers {
+    InvoiceAmongOthers(const SalesRepository& repository, const Json& invoice);
+    InvoiceAmongOthers(const InvoiceAmongOthers&) = delete; // chains and finders point into the rows
+
+    const SalesRepository& repository;
+    const Json& invoice;
+    ArchiveRow own;
+    std::vector<ArchiveRow> rows; // all others
+    InvoiceChains chains;
+    InvoiceFinder issued;
+    InvoiceFinder drafts;
+    std::optional<Place> named; // the issued invoice that this one corrects, cancels or credits
+
+    static std::optional<Place> find(const InvoiceFinder& numbers, const std::string& number);
+    static std::optional<Place> find(const InvoiceFinder& numbers, const DeductedPayment& payment);
+
+    // Whether it names another one at all, known or not.
+    bool names_another() const;
+    // What this one corrects deducts nothing any longer.
+    bool is_corrected(Place place) const { return named && chain_of(*named) == chain_of(place); }
+
+    Place chain_of(Place place) const { return chains.invoices[place].chain; }
+    bool stands(Place place) const;
+    // The version of an invoice that stands, if any.
+    Place standing(Place place) const;
+    // What an invoice comes to with all that name it, in cents.
+    long long sum_of(Place chain, double ArchiveRow::*amount = &ArchiveRow::amount) const;
+    // Invoices that stand and deduct something of that chain. A later down payment may contain an earlier
+    // one.
+    std::vector<Place> deducted_by(Place chain) const;
+    // Issued invoices to the same customer for the same order. Only those that fit are read.
+    std::vector<Place> of_same_order(
+        const std::function<bool(Place)>& fits, SameOrder certainty = SameOrder::surely) const;
+
+    bool is_same_customer(const ArchiveRow& row) const;
+    // Says that an invoice went to another customer than this one; empty when it did not.
+    std::string other_customer(Place place) const;
+};
+
+// "119,00 EUR", without a sign.
+std::string money(long long cents, const std::string& currency);
+
+}

@@ -1,0 +1,274 @@
+#include "sales/steps/issuing_facts.h"
+
+#include "database/connection.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "sales/related/series.h"
+#include "sales/steps/change_status.h"
+#include "sales/store/sales_repository.h"
+#include "support/app_data.h"
+#include "support/invoice_kinds.h"
+
+#include <gmock/gmock.h>
+
+namespace orvedo::sales {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+class IssuingFacts : public testing::Test {
+protected:
+    // Of one position without VAT, to a customer in Bremen.
+    static EditorForm invoice(const char* number, double total, const char* variant = "STANDARD")
+    {
+        auto form = test::simple_invoice();
+        form.doc_number = number;
+        form.doc_date = form.service_date = form.due_date = to_iso(today());
+        form.invoice_variant = variant;
+        form.positions = {test::position("Leistung", 1, total, 0, "Z")};
+        return form;
+    }
+    static EditorForm naming(EditorForm form, const char* other)
+    {
+        form.invoice_preceding_number = other;
+        return form;
+    }
+    static EditorForm deducting(
+        EditorForm form, std::initializer_list<std::pair<const char*, const char*>> paid)
+    {
+        for (const auto& [gross, number] : paid)
+            test::prepay(form, gross, number);
+        return form;
+    }
+    static EditorForm ordered(EditorForm form, const char* confirmation, const char* of_customer = "")
+    {
+        form.source_oc = confirmation;
+        form.po_ref = of_customer;
+        return form;
+    }
+
+    Json save(const EditorForm& form)
+    {
+        auto document = test::snapshot_of(form, parties_);
+        repository_.save_document_snapshot(document, {.based_on = ""});
+        return document;
+    }
+    void issue(const EditorForm& form)
+    {
+        save(form);
+        change_status(repository_, {"INVOICE", form.doc_number, "DRAFT", "FINAL", {}});
+    }
+    std::string facts(const Json& draft) const
+    {
+        return join(facts_before_issuing(repository_, draft), "\n");
+    }
+    std::string facts(const EditorForm& form) const { return facts(test::snapshot_of(form, parties_)); }
+
+    test::TemporaryAppData data_;
+    SalesRepository repository_;
+    PartyForms parties_ = test::two_parties();
+};
+
+TEST_F(IssuingFacts, AnHonestDayMeetsNone)
+{
+    auto monthly = invoice("RE-1", 80);
+    monthly.payment_terms_text = "#SKONTO#TAGE=7#PROZENT=2.00#";
+    const EditorForm papers[] = {
+        ordered(invoice("AR-1", 1000, "DOWN_PAYMENT"), "AB-1"),
+        monthly,
+        ordered(deducting(invoice("SR-1", 5000, "FINAL_INVOICE"), {{"1000", "AR-1"}}), "AB-1"),
+        naming(invoice("KR-1", 90, "CORRECTION_INVOICE"), "RE-1"),
+        naming(invoice("GS-1", 20, "CREDIT_NOTE"), "KR-1"),
+        invoice("RE-2", 80),
+        naming(invoice("ST-2", 80, "CANCELLATION_INVOICE"), "RE-2"),
+        invoice("RE-3", 80),
+    };
+    for (const auto& paper : papers) {
+        EXPECT_EQ(facts(paper), "") << paper.doc_number;
+        issue(paper);
+    }
+}
+
+TEST_F(IssuingFacts, AFirmInAnotherEuCountryMayOweTheTaxItself)
+{
+    struct {
+        const char* country;
+        const char* vat_id;
+        const char* city_of_work;
+        const char* category;
+        bool is_named;
+    } cases[] = {
+        {"AT", "ATU12345675", "", "S", true},
+        {"AT", "ATU12345675", "Wien", "S", true},
+        {"AT", "ATU12345675", "", "AE", false},
+        {"AT", "ATU12345675", "München", "S", false},
+        {"AT", "DE123456789", "", "S", false},
+        {"AT", "", "", "S", false}, // somebody's home
+        {"DE", "ATU12345675", "", "S", false},
+        {"CH", "CHE-123.456.788", "", "S", false},
+    };
+    for (const bool is_small : {false, true})
+        for (const auto& [country, vat_id, city_of_work, category, is_named] : cases) {
+            parties_.company.small_business = is_small;
+            test::sell_to(parties_, country, vat_id, "Wien", "1010");
+            auto form = invoice("RE-1", 100);
+            const double rate = std::string_view(category) == "S" ? 19 : 0;
+            form.positions
+                = {test::position("Beratung", 1, 100, rate, is_small && rate > 0 ? "E" : category)};
+            form.del_city = city_of_work;
+            form.del_country = std::string_view(city_of_work) == "München" ? "DE" : country;
+            EXPECT_THAT(
+                facts(form), is_named ? HasSubstr("schuldet er die Steuer dort selbst") : HasSubstr(""));
+            EXPECT_EQ(facts(form).empty(), !is_named) << country << vat_id << city_of_work << is_small;
+        }
+}
+
+TEST_F(IssuingFacts, DownPaymentsAreForgottenHoweverTheyWereWritten)
+{
+    issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
+    issue(deducting(invoice("AR-2", 3000, "DOWN_PAYMENT"), {{"1000", "AR-1"}})); // cumulative
+    struct {
+        const char* what;
+        EditorForm final_invoice;
+        const char* forgotten;
+    } cases[] = {
+        {"typed without an order", invoice("SR-1", 9000, "FINAL_INVOICE"), "AR-1 (1.000,00 EUR)"},
+        {"what came with the second one",
+            deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"2000", "AR-2"}}),
+            "werden: AR-1 (1.000,00 EUR)."},
+        {"made from a confirmation", ordered(invoice("SR-1", 9000, "FINAL_INVOICE"), "AB-1"), "AR-1"},
+        {"the whole sum", deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"3000", "AR-2"}}), ""},
+        {"each", deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"1000", "AR-1"}, {"2000", "AR-2"}}), ""},
+        {"without numbers", deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"1000", ""}, {"2000", ""}}),
+            ""},
+        {"a small job meanwhile", invoice("RE-1", 80), ""},
+    };
+    for (const auto& [what, final_invoice, forgotten] : cases) {
+        EXPECT_THAT(facts(final_invoice), HasSubstr(forgotten)) << what;
+        EXPECT_EQ(facts(final_invoice).empty(), !*forgotten) << what << ": " << facts(final_invoice);
+    }
+    issue(deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"1000", ""}, {"2000", ""}}));
+    EXPECT_EQ(facts(invoice("SR-2", 500, "FINAL_INVOICE")), "") << "the next job";
+}
+
+TEST_F(IssuingFacts, ACustomerMayHaveTwoJobsAtOnce)
+{
+    issue(ordered(invoice("AR-1", 1000, "DOWN_PAYMENT"), "AB-1", "Bad"));
+    issue(ordered(invoice("AR-2", 2000, "DOWN_PAYMENT"), "AB-2", "Dach"));
+    issue(ordered(invoice("AR-3", 300, "DOWN_PAYMENT"), "AB-3", "Bad"));
+    const auto bath = ordered(invoice("SR-1", 5000, "FINAL_INVOICE"), "AB-1", "Bad");
+    EXPECT_THAT(facts(bath), AllOf(HasSubstr("AR-1"), Not(HasSubstr("AR-2")), HasSubstr("AR-3")))
+        << "a supplement";
+    EXPECT_EQ(facts(deducting(bath, {{"1000", "AR-1"}, {"300", "AR-3"}})), "");
+
+    auto typed = invoice("AR-4", 400, "DOWN_PAYMENT");
+    typed.del_street = "Gartenweg";
+    issue(typed);
+    auto other_house = invoice("SR-2", 2000, "FINAL_INVOICE");
+    other_house.del_street = "Hafenstraße";
+    EXPECT_THAT(facts(other_house), AllOf(HasSubstr("AR-1"), Not(HasSubstr("AR-4"))));
+}
+
+TEST_F(IssuingFacts, ADiscountIsNotClaimedBackWithoutAWord)
+{
+    auto down_payment = invoice("AR-1", 1000, "DOWN_PAYMENT");
+    down_payment.payment_terms_text = "#SKONTO#TAGE=10#PROZENT=2.00#";
+    issue(down_payment);
+    const auto last = invoice("SR-1", 5000, "FINAL_INVOICE");
+    EXPECT_THAT(facts(deducting(last, {{"980", "AR-1"}})), HasSubstr("ziehen Sie bitte 1.000,00 EUR ab"));
+    EXPECT_EQ(facts(deducting(last, {{"1000", "AR-1"}})), "");
+}
+
+TEST_F(IssuingFacts, ADiscountCountsOnlyInTheTerms)
+{
+    struct {
+        const char* text;
+        bool offers_discount;
+    } cases[] = {
+        {"Bei Zahlung innerhalb von 7 Tagen 2 % Skonto.", true},
+        {"10\u00a0% Skonto", true},
+        {"Skonto von 2,5 Prozent bis Monatsende", true},
+        {"Zahlbar ohne Skonto. Bei Verzug 9 % Zinsen.", false},
+        {"Kein Skonto, 9 % Verzugszinsen", false},
+        {"Rabatt 2 %", false},
+    };
+    auto form = invoice("RE-1", 100);
+    for (const auto& [text, offers_discount] : cases) {
+        form.text_payment = text;
+        EXPECT_EQ(facts(form).find("#SKONTO#TAGE=7#PROZENT=2.00#") != std::string::npos, offers_discount)
+            << text;
+    }
+    form.text_payment = cases[0].text;
+    form.payment_terms_text = "#SKONTO#TAGE=7#PROZENT=2.00#";
+    EXPECT_EQ(facts(form), "") << "the way out";
+}
+
+TEST_F(IssuingFacts, ADraftMayHaveWaitedTooLong)
+{
+    auto form = invoice("RE-1", 100);
+    form.payment_method = "10 - Bar";
+    EXPECT_EQ(facts(form), "") << "paid on the spot";
+    form.doc_date = to_iso(add_days(today(), -30));
+    form.due_date = to_iso(add_days(today(), -1));
+    EXPECT_THAT(facts(form), HasSubstr("Fällig war die Rechnung schon am"));
+    EXPECT_EQ(facts(deducting(form, {{"100", ""}})), "") << "nothing is owed";
+}
+
+TEST_F(IssuingFacts, ARepairAtNoChargeNeedsItsLetterBefore)
+{
+    EXPECT_THAT(facts(invoice("RE-1", 0)), HasSubstr("kein PDF mehr"));
+}
+
+TEST_F(IssuingFacts, NobodyGetsMoreBackThanHeOwes)
+{
+    issue(invoice("RE-1", 1000));
+    EXPECT_EQ(facts(naming(invoice("GS-1", 1000, "CREDIT_NOTE"), "RE-1")), "");
+    EXPECT_THAT(facts(naming(invoice("GS-1", 1100, "CREDIT_NOTE"), "RE-1")),
+        HasSubstr("sind 1.000,00 EUR berechnet, gutgeschrieben werden 1.100,00 EUR"));
+    issue(naming(invoice("GS-1", 100, "CREDIT_NOTE"), "RE-1"));
+    EXPECT_THAT(facts(naming(invoice("KR-1", 100, "CORRECTION_INVOICE"), "GS-1")),
+        HasSubstr("GS-1 gibt dem Kunden Geld, diese Korrekturrechnung fordert 100,00 EUR"));
+    EXPECT_EQ(facts(naming(invoice("KR-1", -100, "CORRECTION_INVOICE"), "GS-1")), "") << "the way out";
+
+    issue(invoice("RE-2", 1000));
+    issue(naming(invoice("ST-2", 1000, "CANCELLATION_INVOICE"), "RE-2"));
+    EXPECT_THAT(facts(naming(invoice("GS-2", 50, "CREDIT_NOTE"), "RE-2")),
+        HasSubstr("RE-2 ist schon storniert und braucht keine Gutschrift mehr"));
+    EXPECT_THAT(facts(naming(invoice("KR-2", 1000, "CORRECTION_INVOICE"), "ST-2")), HasSubstr("ST-2 gibt"));
+}
+
+TEST_F(IssuingFacts, ASeriesMayBeginOnTheDayOfTheInvoiceThatWasMarkedForIt)
+{
+    const database::SQLiteStore store(repository_.db_path());
+    Series series(store);
+    const auto id
+        = series.upsert_series_template({{"source_doc_id", "RE-1"}, {"start_date", to_iso(today())}});
+    save(invoice("RE-1", 100));
+    std::vector<Json> drafts;
+    for (const auto* number : {"RE-1-01", "RE-1-02"}) {
+        series.register_series_run(
+            id, {.status = "created", .created_doc_type = "INVOICE", .created_doc_id = number});
+        drafts.push_back(save(invoice(number, 100)));
+    }
+    EXPECT_EQ(facts(drafts[0]), "") << "the other one is a draft";
+    change_status(repository_, {"INVOICE", "RE-1", "DRAFT", "FINAL", {}});
+    EXPECT_THAT(facts(drafts[0]), HasSubstr("Serientermin ist schon die Rechnung RE-1 ausgestellt"));
+    EXPECT_EQ(facts(drafts[1]), "") << "the next month, billed early";
+    set_path(drafts[0], "invoice.service_date", to_iso(add_days(today(), -31)));
+    EXPECT_EQ(facts(drafts[0]), "") << "the month before";
+}
+
+TEST_F(IssuingFacts, OneDraftIsNotBilledByTwoPeople)
+{
+    issue(invoice("RE-7", 100));
+    const auto beside = save(invoice("RE-7-2", 120));
+    EXPECT_EQ(facts(beside), "");
+    auto db = database::open_connection(repository_.db_path(), database::Access::write);
+    database::execute(
+        db, "UPDATE snapshots SET created_at = (SELECT created_at FROM snapshots WHERE doc_id = 'RE-7')");
+    EXPECT_THAT(
+        facts(beside), HasSubstr("Aus demselben Entwurf ist schon die Rechnung RE-7 über 100,00 EUR"));
+}
+
+}
