@@ -6,6 +6,7 @@
 #include "exports/runs/left_out.h"
 #include "exports/runs/listed_documents.h"
 #include "exports/runs/package.h"
+#include "foundation/event_log.h"
 #include "foundation/files/csv.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
@@ -292,10 +293,13 @@ ExportOutcome export_idea_pruefdaten(const ExportJob& job, const IdeaOptions& op
 {
     if (!std::filesystem::is_directory(job.target))
         throw ExportError("Zielordner für IDEA-Export ist ungültig.");
+    log_safe_event("export.start", {{"ok", true}, {"export_type", "idea_pruefdaten"}});
     const Package package(Package::Form::folder, job.target / to_path(idea_export_name()), job);
     auto [report, outcome] = add_idea_pruefdaten(package, job, options);
     outcome.path = report.target = package.finish();
     ExportProtocolWriter(job.source).write_protocol(report);
+    log_safe_event(
+        "export.done", {{"ok", true}, {"export_type", "idea_pruefdaten"}, {"items_count", package.size()}});
     return outcome;
 }
 

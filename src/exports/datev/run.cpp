@@ -614,7 +614,8 @@ void DatevExport::write_protocol() const
                             .created_at = result_.created_at,
                             .filters = {{"mode", result_.mode}, {"mandant_id", result_.mandant_id},
                                 {"layout", result_.layout_profile}},
-                            .checksum_sha256 = main_file.empty() ? "" : sha256_file(main_file).value_or(""),
+                            .checksum_sha256 = std::make_shared<std::string>(
+                                main_file.empty() ? "" : sha256_file(main_file).value_or("")),
                             .error_details = join(left_out, "\n")},
             history_folder(result_));
 }

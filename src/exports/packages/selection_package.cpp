@@ -4,6 +4,7 @@
 #include "exports/runs/file_names.h"
 #include "exports/runs/package.h"
 #include "exports/runs/stored_files.h"
+#include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -169,6 +170,12 @@ ExportOutcome export_belegpaket_zip(const ExportJob& job, const std::string& doc
     if (ids.empty())
         throw ExportError("Keine Dokument-IDs angegeben");
 
+    const auto log = [&](const char* event, size_t items) {
+        log_safe_event(event,
+            {{"ok", true}, {"export_type", "belegpaket_zip"}, {"doc_type", doc_type},
+                {"items_count", items}});
+    };
+    log("export.start", ids.size());
     const auto started_at = local_now_iso();
     const Package package(Package::Form::zip, job.target, job);
     const auto root = package.below("Orvedo_Export_Mod1_" + file_stamp());
@@ -185,14 +192,15 @@ ExportOutcome export_belegpaket_zip(const ExportJob& job, const std::string& doc
             documents.add_failed(ids[i], database::describe_failure(error));
         }
     }
-    const auto written = ids.size() - outcome.missing.size() - documents.failed();
+    const auto items = ids.size() - outcome.missing.size();
     outcome.missing.insert(outcome.missing.end(), documents.missing().begin(), documents.missing().end());
     root.add_text("export_manifest.json",
         to_pretty_json({{"export_time", started_at}, {"tool_version", EXPORT_TOOL_VERSION},
             {"export_mode", "MODUS_1_BELEG"}, {"doc_type", doc_type}, {"doc_count", ids.size()},
             {"items", documents.take_items()}}));
     outcome.path = package.finish();
-    outcome.lines = {fmt::format("Dokumente: {} von {}", written, ids.size())};
+    log("export.done", items);
+    outcome.lines = {fmt::format("Dokumente: {} von {}", items - documents.failed(), ids.size())};
     return outcome;
 }
 

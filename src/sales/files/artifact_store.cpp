@@ -239,15 +239,22 @@ Journal& active_journal()
     return journal;
 }
 
+Json event_fields(const ArtifactRecord& record, const std::string& error_code = {})
+{
+    return {{"kind", record.kind}, {"snapshot_id_short", short_digest(record.snapshot_id)},
+        {"size_bytes", record.size_bytes.value_or(0)}, {"sha256_short", record.sha256.substr(0, 12)},
+        {"error_code", error_code}};
+}
+
 void log_registration(const ArtifactRecord& record, const ArtifactRegisterResult& result)
 {
-    const Json fields
-        = {{"ok", result.ok}, {"kind", record.kind}, {"snapshot_id_short", short_digest(record.snapshot_id)},
-            {"size_bytes", record.size_bytes.value_or(0)}, {"sha256_short", record.sha256.substr(0, 12)},
-            {"error_code", result.error_code}};
+    auto fields = event_fields(record, result.error_code);
     log_safe_event(result.ok ? "artifact.store.completed" : "artifact.store.failed", fields);
-    if (result.stored || !result.ok)
-        log_safe_event("artifact.register", fields);
+    if (!result.stored && result.ok)
+        return;
+    fields["ok"] = result.ok;
+    fields["rel_path"] = result.rel_path;
+    log_safe_event("artifact.register", fields);
 }
 
 // Brings the file into its place; false when it lies there already.
@@ -423,6 +430,7 @@ ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::st
         return failed(
             "read_only", "Die Datenbank ist auf diesem PC nur lesbar: Die Datei wird nicht archiviert.");
 
+    log_safe_event("artifact.store.started", event_fields(record));
     ArtifactRegisterResult result;
     if (!is_file(file))
         result = failed("source_missing", "source_missing");

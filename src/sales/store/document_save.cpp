@@ -125,6 +125,21 @@ Json as_typed(Json snapshot, const SaveOptions& options)
     return snapshot;
 }
 
+void log_save(const std::string& doc_type, const char* operation)
+{
+    log_safe_event("snapshot.save", {{"ok", true}, {"operation", operation}, {"doc_type", doc_type}});
+}
+
+void write_copy(const DocumentFiles& files, const DocumentIdentity& identity, const Json& snapshot)
+{
+    const auto& type = identity.doc_type;
+    files.write(type, identity.doc_id, snapshot);
+    log_save(type,
+        type == DocumentType::OFFER    ? "offer_json_save"
+            : type == DocumentType::OC ? "oc_json_save"
+                                       : "json_save");
+}
+
 // Files made from one version also show the other when both say the same. Those of a draft are not what the
 // customer gets.
 void carry_artifacts_forward(const DocumentIdentity& identity, const Json& previous, const Json& current)
@@ -173,9 +188,8 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     } catch (const std::exception& error) {
         LOG.warning("{} {}: {}", identity.doc_type, short_document_id(identity.doc_id), error.what());
     }
-    log_safe_event("snapshot.save",
-        {{"ok", true}, {"operation", in_database ? "db_save" : "json_save"},
-            {"doc_type", identity.doc_type}});
+    if (identity.is_invoice())
+        log_save(identity.doc_type, "invoice_save");
 
     SnapshotSaveReceipt receipt;
     receipt.doc_id = identity.doc_id;
@@ -277,7 +291,7 @@ std::optional<StoredDocument> SalesRepository::store_in_file(
     check_change(identity, previous, checked);
     try {
         files_.add_pending({type, id, {}, snapshot, options.based_on.value_or(stored_version(previous)), {}});
-        files_.write(type, id, snapshot);
+        write_copy(files_, identity, snapshot);
     } catch (const std::system_error& error) {
         throw StorageError(
             fmt::format("Das Dokument '{}' konnte nicht gespeichert werden: {}", id, error.what()));
@@ -334,7 +348,7 @@ void SalesRepository::copy_to_file(const DocumentIdentity& identity, const Json&
         = identity.doc_type == DocumentType::OFFER || identity.doc_type == DocumentType::OC;
     try {
         if (!has_own_table || files_.exists(identity.doc_type, identity.doc_id))
-            files_.write(identity.doc_type, identity.doc_id, snapshot);
+            write_copy(files_, identity, snapshot);
     } catch (const std::system_error& error) {
         LOG.warning(
             "JSON-Kopie von {} nicht geschrieben: {}", short_document_id(identity.doc_id), error.what());

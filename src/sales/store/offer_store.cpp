@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/document_facts.h"
+#include "sales/document/snapshot_model.h"
 #include "sales/store/document_list.h"
 #include "sales/store/offer_lines.h"
 #include "sales/worth/archive_row.h"
@@ -250,8 +251,9 @@ bool offer_filter_matches(const SalesListRow& row, const SalesListFilter& filter
 
 std::string format_address(const Json& buyer)
 {
-    std::vector<std::string> parts = {text_at(buyer, "street"),
-        trimmed(text_at(buyer, "zip") + " " + text_at(buyer, "city")), text_at(buyer, "country")};
+    std::vector<std::string> parts
+        = {render_street_line(text_at(buyer, "street"), text_at(buyer, "house_no")),
+            trimmed(text_at(buyer, "postcode") + " " + text_at(buyer, "city")), text_at(buyer, "country")};
     std::erase(parts, "");
     return join(parts, ", ");
 }

@@ -52,6 +52,8 @@ bool DocumentEditorIntegration::create_from_template_with_status_validation(
         }
         const auto status = sales::document_status(*source);
         if (const auto refusal = sales::conversion_refusal(follow_up, status)) {
+            LOG.error("Transformation {}({}) -> {} nicht erlaubt", follow_up.source_type, status,
+                follow_up.target_type);
             notify_error("Transformation nicht möglich", to_qt(*refusal));
             return false;
         }

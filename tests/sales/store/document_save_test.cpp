@@ -42,6 +42,16 @@ TEST_F(DocumentSave, StoresOneCurrentVersionUnderItsNumber)
     }
 }
 
+TEST_F(DocumentSave, KeepsTheWholeAddressBesideAnOffer)
+{
+    auto offer = document("OFFER", "AN-1");
+    offer["buyer"]
+        = {{"street", "Ring"}, {"house_no", "5"}, {"postcode", "12345"}, {"city", "Ort"}, {"country", "DE"}};
+    repository_.save_document_snapshot(offer);
+    auto db = database::open_connection(repository_.db_path(), database::Access::read);
+    EXPECT_EQ(database::query_value(db, "SELECT customer_address FROM offers"), "Ring 5, 12345 Ort, DE");
+}
+
 TEST_F(DocumentSave, SucceedsWhenTheFolderOfOlderPdfsCannotBeRead)
 {
     const auto folder = repository_.db_path().parent_path().parent_path() / "pdf";
@@ -220,6 +230,9 @@ TEST_F(DocumentSave, WhatWasSavedWithoutDatabaseEntersItLater)
     auto offer = document("OFFER", "AN-1");
     offline.save_document_snapshot(offer);
     EXPECT_THAT(offline.list_offers_for_archive(), SizeIs(1));
+    const auto events = test::read_text(get_logs_root() / "safe_events.jsonl");
+    for (const char* operation : {"json_save", "invoice_save", "offer_json_save"})
+        EXPECT_THAT(events, HasSubstr(fmt::format("\"operation\": \"{}\"", operation)));
     auto deleted = invoice("RE-2");
     offline.save_document_snapshot(deleted);
     EXPECT_TRUE(offline.delete_document("INVOICE", "RE-2"));

@@ -3,7 +3,9 @@
 #include "einvoice/incoming/stored_checks.h"
 #include "finance/bank/bank_links.h"
 #include "finance/incoming/receipt_changes.h"
+#include "foundation/event_log.h"
 #include "foundation/json_access.h"
+#include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/vendor_proposal.h"
 #include "sales/files/artifact_store.h"
@@ -37,6 +39,8 @@ namespace orvedo::ui {
 using finance::Receipt;
 
 namespace {
+
+const Logger LOG("incoming_docs");
 
 constexpr int PAYMENTS_HEIGHT = 194;
 
@@ -310,6 +314,9 @@ void ReceiptsPage::reload()
     list_reader_.ask([store, mode = mode_] { return read_listing(*store, mode); },
         [this](Listing& listing) { show_listing(std::move(listing)); },
         [this](const std::exception& error) {
+            log_safe_event("incoming_docs_load_failed",
+                {{"error_type", sanitize_exception(error).name},
+                    {"error_code", "list_incoming_documents_failed"}});
             refresh_buttons();
             notify_error("Fehler", QString("Belege konnten nicht geladen werden: ") + reason_of(error), this);
         });
@@ -318,6 +325,7 @@ void ReceiptsPage::reload()
 ReceiptsPage::Listing ReceiptsPage::read_listing(const database::SQLiteStore& store, ReceiptsMode mode)
 {
     Listing listing{finance::read_receipts(store), {}};
+    LOG.info("incoming_docs.list_len={}", listing.receipts.size());
     std::erase_if(listing.receipts, [&](const Receipt& receipt) { return !belongs_to(mode, receipt); });
     for (const auto& receipt : listing.receipts)
         listing.rows.push_back(receipt_row(receipt, listing.rows.size(), mode));

@@ -212,4 +212,11 @@ TEST_F(ReceiptsView, AFileIsNotAddedTwiceUnasked)
     EXPECT_EQ(add_file(scan), "");
     EXPECT_TRUE(add_file(scan, "message_cancel").contains("bereits als Beleg hinzugefügt"));
     EXPECT_TRUE(shows(*host_.books, 3));
+
+    const auto photo = data_.scratch() / "photo.png";
+    orvedo::test::write_text(photo, "PNG");
+    EXPECT_EQ(add_file(photo), "");
+    const auto told = add_file(photo, "message_ok", [&] { import_einvoices(window_, &host_); });
+    EXPECT_TRUE(told.startsWith("XML importiert: 0")) << told.toStdString();
+    EXPECT_TRUE(told.contains("Weder XML noch PDF: 1")) << told.toStdString();
 }
