@@ -287,7 +287,7 @@ Json PDFContextMapper::snapshot_to_invoice_pdf_context(const Json& snapshot) con
 
 Json PDFContextMapper::snapshot_to_sales_pdf_context(const Json& snapshot) const
 {
-    const auto& meta = object_at(snapshot, "meta");
+    const auto& meta = object_at(snapshot, "meta"); // one that names no type is an offer here
     const auto doc_type = is_missing(meta, "doc_type") ? "OFFER" : text_at(meta, "doc_type");
     const auto file = "context_debug_" + text_or(to_lower(doc_type), "sales");
     Json context;

@@ -1,5 +1,6 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "pdf/letter/letter_parts.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/snapshot_model.h"
@@ -123,10 +124,14 @@ void add_service_date(LabelledRows& rows, const LetterSource& source)
     const bool is_period = !from.empty() && !to.empty() && from != to;
     const auto delivered = source.language.date(trimmed_at(source.document, "delivery.date"));
     const auto served = text_or(source.language.period(from, to), delivered);
-    // Down payments are asked for before the work is done.
-    const auto label = source.invoice.variant == "DOWN_PAYMENT" ? "LABEL_SERVICE_PLANNED"
-        : is_period                                             ? "LABEL_SERVICE_PERIOD"
-                                                                : "LABEL_SERVICE_DATE";
+    // A down payment is asked for before the work is done, or for a part that is.
+    const auto last_day
+        = parse_date(text_or(text_or(to, from), trimmed_at(source.document, "delivery.date")));
+    const auto issued = parse_date(sales::document_date(source.document));
+    const bool is_done = last_day && issued && *last_day <= *issued;
+    const auto label = source.invoice.variant == "DOWN_PAYMENT" && !is_done ? "LABEL_SERVICE_PLANNED"
+        : is_period                                                         ? "LABEL_SERVICE_PERIOD"
+                                                                            : "LABEL_SERVICE_DATE";
     rows.add(label, served);
     if (delivered != served)
         rows.add("LABEL_DELIVERED", delivered);

@@ -6,6 +6,7 @@
 #include "pdf/letter/epc_qr.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
+#include "sales/worth/payment_means.h"
 
 #include <fmt/format.h>
 #include <regex>
@@ -117,12 +118,16 @@ std::string make_epc_qr(const Json& snapshot)
         LOG.info("EPC QR skipped due to non-EUR currency: {}", currency);
         return {};
     }
-    if (const auto kind = sales::resolve_invoice_kind(snapshot);
-        kind.is_credit_note || kind.variant == "CANCELLATION_INVOICE") {
+    // One that takes back a credit asks for money, whichever sign it is written with.
+    const auto kind = sales::resolve_invoice_kind(snapshot);
+    const bool takes_back = kind.is_credit_note || kind.variant == "CANCELLATION_INVOICE";
+    if (takes_back && !sales::nothing_to_pay(snapshot).empty()) {
         LOG.info("EPC QR skipped for {}", kind.variant);
         return {};
     }
-    if (const auto due = sales::settle(snapshot).due) {
+    if (auto due = sales::settle(snapshot).due) {
+        if (takes_back && due->is_negative())
+            due = -*due;
         if (due->is_zero() || due->is_negative())
             return {};
         transfer.amount_eur = due->to_double();

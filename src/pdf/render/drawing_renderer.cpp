@@ -352,6 +352,11 @@ LetterLanguage language_of(const DrawingLook& look)
     return LetterLanguage(to_lower(look.language).starts_with("en") ? "en" : "de");
 }
 
+const char* name_of(DrawnKind kind)
+{
+    return kind == DrawnKind::offer ? "Angebot" : kind == DrawnKind::order_confirmation ? "AB" : "Rechnung";
+}
+
 bool draw(const Json& data, const Json& company, DrawnKind kind, const std::filesystem::path& output,
     const DrawingLook& look)
 {
@@ -364,7 +369,7 @@ bool draw(const Json& data, const Json& company, DrawnKind kind, const std::file
             output, output);
         return true;
     } catch (const std::exception& error) {
-        LOG.error("{}", error.what());
+        LOG.error("{}-PDF Fehler: {}", name_of(kind), error.what());
         return false;
     }
 }
@@ -412,7 +417,7 @@ bool SalesPDF::generate_pdf_from_snapshot(
             context[key] = list_at(render, key);
         context["letter"] = build_letter(render, letter_kind(type), language_of(look));
     } catch (const std::exception& error) {
-        LOG.error("{}", error.what());
+        LOG.error("Snapshot-PDF Fehler: {}", error.what());
         return false;
     }
     return draw(context, company_, kind, output, look);

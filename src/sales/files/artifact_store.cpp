@@ -1,5 +1,6 @@
 #include "sales/files/artifact_store.h"
 
+#include "database/audit.h"
 #include "database/connection.h"
 #include "database/write_permit.h"
 #include "foundation/event_log.h"
@@ -315,6 +316,15 @@ Registered fate_of(const ArtifactRecord& known, const std::filesystem::path& roo
     return is_replaced ? Registered::is_replaced : Registered::stays;
 }
 
+// Should what a customer got turn up again, only this tells that it is the right file.
+void note_lost_file(const ArtifactRecord& lost, const ArtifactRecord& present)
+{
+    if (!lost.sha256.empty() && lost.sha256 != present.sha256 && !may_replace(lost))
+        database::emit_business_audit(get_artifact_db_path(), "artifact_replaced", "artifact",
+            lost.snapshot_id,
+            {{"kind", lost.kind}, {"created_at", lost.created_at}, {"sha256", lost.sha256}});
+}
+
 ArtifactRegisterResult store(
     ArtifactRecord& record, const std::filesystem::path& source, const FileDigest& digest, Former former)
 {
@@ -346,6 +356,8 @@ ArtifactRegisterResult store(
     }
     result.stored = stored;
     unfinished.finished();
+    if (known && registered == Registered::is_missing && former == Former::kept)
+        note_lost_file(*known, record);
     return result;
 }
 

@@ -106,6 +106,11 @@ void EditedDocument::change_customer(const PartyForms& before, const PartyForms&
     former_parties_.change_customer(form_, before, now, files);
 }
 
+void EditedDocument::change_country(const PartyForms& before, const PartyForms& now)
+{
+    former_parties_.change_country(form_, before, now);
+}
+
 void EditedDocument::change_company(const PartyForms& before, const PartyForms& now)
 {
     former_parties_.change_company(form_, before, now);

@@ -98,15 +98,14 @@ std::string stored_version(const std::optional<StoredDocument>& document)
     return document ? text_at(document->snapshot, "meta.snapshot_id") : std::string();
 }
 
-database::AuditEvent invoice_event(const std::string& doc_id, const Json& previous, const Json& current)
+database::AuditEvent invoice_event(const std::string& doc_id, InvoiceEvent happened)
 {
-    auto [action, details] = classify_invoice_event(previous, current);
     database::AuditEvent event;
-    event.action = std::move(action);
+    event.action = std::move(happened.action);
     event.entity = "invoice";
     event.entity_id = doc_id;
     event.os_user = platform::user_name();
-    event.details = std::move(details);
+    event.details = std::move(happened.details);
     return event;
 }
 
@@ -232,8 +231,8 @@ std::optional<StoredDocument> SalesRepository::store(
         write_document(db, type, id, snapshot);
         database::append_change_journal_entry(db, "snapshots", id, "UPSERT");
         if (identity.is_invoice())
-            database::append_audit_event(
-                db, invoice_event(id, previous ? previous->snapshot : Json(), snapshot));
+            database::append_audit_event(db,
+                invoice_event(id, classify_invoice_event(previous ? previous->snapshot : Json(), snapshot)));
         if (options.together_with)
             options.together_with(db, snapshot);
         transaction.commit();
@@ -419,9 +418,13 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
                 check_deletion(type, requested, document_status(*issued), effective_role());
             return files_.can_stand_in() && files_.remove(type, requested);
         }
-        check_deletion(type, id, stored_status(*stored), effective_role());
-        if (type == DocumentType::INVOICE)
+        const auto status = stored_status(*stored);
+        check_deletion(type, id, status, effective_role());
+        if (type == DocumentType::INVOICE) {
             finance::forget_invoice(db, id);
+            database::append_audit_event(db, // its number is missing from now on
+                invoice_event(id, {"invoice_deleted", {{"entity", "invoice"}, {"status", status}}}));
+        }
         if (together_with)
             together_with(db);
         remove_document(db, type, id);

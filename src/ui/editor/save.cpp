@@ -202,6 +202,7 @@ std::optional<SnapshotSaveReceipt> store(
 {
     if (!take_in_fields(shown) || !is_open_for_changes(shown, new_status))
         return {};
+    complete_date(shown);
     if (trimmed(shown.form().doc_number).empty() && !ask_for_generated_number(shown))
         return {};
     const auto target = choose_target(shown, repository, !new_status.empty());
@@ -209,7 +210,6 @@ std::optional<SnapshotSaveReceipt> store(
         return {};
     if (target.number != trimmed(shown.form().doc_number))
         shown.change_form([&](sales::EditorForm& form) { form.doc_number = target.number; });
-    complete_date(shown);
     auto build = shown.build_document();
     if (!build.ok()) {
         notify_warning("Warnung", to_qt(build.error), shown.window());
@@ -279,8 +279,10 @@ bool take_in_fields(ShownDocument& shown)
 
 void complete_date(ShownDocument& shown)
 {
-    if (shown.can_edit() && trimmed(shown.form().doc_date).empty())
-        shown.change_form([](sales::EditorForm& form) { form.doc_date = to_iso(today()); });
+    if (!shown.can_edit() || !trimmed(shown.form().doc_date).empty())
+        return;
+    shown.change_form([](sales::EditorForm& form) { form.doc_date = to_iso(today()); });
+    renew_number_of_day(shown); // it may have been proposed last year
 }
 
 bool save_open_document(ShownDocument& shown, const std::string& new_status)

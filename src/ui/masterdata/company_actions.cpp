@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/companies.h"
+#include "parties/record_audit.h"
 #include "sales/form/party_records.h"
 #include "sales/rules/final_check.h"
 #include "ui/contracts/mode/shared_services.h"
@@ -331,7 +332,11 @@ void CompanyActions::save_preset()
         auto kept = company_today(forms_);
         if (preset && equals_ignoring_case(trimmed_at(*preset, "name"), trimmed(filled.database.name)))
             kept = {place.name, {}, sales::company_from_preset(*preset), PartySource::presets};
-        presets_.save(place, sales::company_preset(filled.whole(forms_.company, kept), place.name));
+        const auto company = filled.whole(forms_.company, kept);
+        presets_.save(place, sales::company_preset(company, place.name));
+        if (const auto store = tab_.app().repositories().repo()) // new documents take it from the preset
+            parties::audit_saved_company(
+                *store, preset ? std::optional(sales::company_from_preset(*preset)) : std::nullopt, company);
         take_saved();
         tab_.change_forms(
             [&](sales::PartyForms& forms) {

@@ -538,7 +538,7 @@ void TeamDesk::shut_down()
 {
     look_timer_.stop();
     session_timer_.stop();
-    auto farewell = ask_share([session = session_] { session->log_out("app_close"); });
+    auto farewell = ask_share([session = session_] { session->log_out(); });
     if (farewell.wait_for(session_->share_hangs() ? SHORT_GOODBYE : LONGEST_GOODBYE)
         != std::future_status::ready)
         return LOG.warning("Die Team-Datenbank antwortet nicht; das Programm endet ohne Abmeldung.");
@@ -614,8 +614,8 @@ void TeamDesk::force_write()
 WriteRelease TeamDesk::release_write_access()
 {
     const auto answer = ask_share_with_progress(
-        &app_, "Schreibrecht wird freigegeben …",
-        [session = session_] { return session->release_write("app_close"); }, LONGEST_GOODBYE);
+        &app_, "Schreibrecht wird freigegeben …", [session = session_] { return session->release_write(); },
+        LONGEST_GOODBYE);
     tell_all();
     return {answer.ok, to_qt(answer.message)};
 }

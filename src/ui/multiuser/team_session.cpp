@@ -149,10 +149,10 @@ void TeamSession::become_user(const shared_db::User& user)
     });
 }
 
-void TeamSession::log_out(const char* source)
+void TeamSession::log_out()
 {
     const auto auth = backends_.mode()->auth;
-    release_write(source);
+    release_write("logout");
     if (sessions_ && !auth.session_id.empty())
         try {
             sessions_->logout_session(auth.session_id);

@@ -47,14 +47,15 @@ public:
     void create_first_admin(
         const std::string& username, const std::string& display_name, const std::string& password);
 
-    // Gives back the lock and ends the session; the source tells the audit trail why.
-    void log_out(const char* source = "logout");
+    // Gives back the lock and ends the session.
+    void log_out();
     // Once a minute, and before the right to write is given: notes that the user is still there, and takes
     // over what an administrator has changed. Anything but `valid` has logged him out; an expired session
     // leaves him the lock.
     shared_db::SessionState check_in();
 
     Answer request_write();
+    // The source tells the audit trail why.
     Answer release_write(const char* source = "ui_release");
     // For administrators, with a reason of at least ten characters.
     Answer force_write(const std::string& reason);

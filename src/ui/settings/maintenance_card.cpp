@@ -112,6 +112,7 @@ QWidget* MaintenanceCard::build_database()
     auto* column = section->body();
     column->addWidget(shared_hint_);
     status_->setWordWrap(true);
+    column->addWidget(make_label("Status", TextRole::heading));
     column->addWidget(status_);
     const auto button = [this](const char* name, const char* text, void (MaintenanceCard::*run)()) {
         auto* made = make_button(name, text);

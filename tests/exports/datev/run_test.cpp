@@ -119,7 +119,9 @@ TEST_F(EditedInvoices, SayWhyThereIsNoVat)
             });
     };
     sell("RE 1", {{"K", 10}});
-    EXPECT_THAT(warnings_for_user(run_datev().warnings), IsEmpty()) << "the cleaned number is for the report";
+    EXPECT_THAT(warnings_for_user(run_datev().warnings),
+        ElementsAre(HasSubstr("8120, das für Ausfuhren gilt: innergem. Lieferung (RE 1).")))
+        << "the cleaned number is for the report";
     sell("RE-2", {{"S", 20}, {"AE", 30}, {"G", 40}});
     const auto result = run_datev();
     EXPECT_THAT(warnings_for_user(result.warnings),

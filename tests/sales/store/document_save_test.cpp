@@ -138,6 +138,12 @@ TEST_F(DocumentSave, AFinalInvoiceKeepsItsStatusAndEveryAttemptIsRecorded)
     EXPECT_THAT(
         actions, ElementsAre("invoice_created", "approval_rejected", "approval_rejected", "invoice_updated"));
     EXPECT_THAT(text_at(audit_rows().back(), "details_json"), HasSubstr("\"buyer\""));
+
+    auto other = invoice("RE-2");
+    repository_.save_document_snapshot(other);
+    repository_.delete_document("INVOICE", "RE-2");
+    EXPECT_EQ(text_at(audit_rows().back(), "action"), "invoice_deleted") << "explains the missing number";
+    EXPECT_EQ(text_at(audit_rows().back(), "entity_id"), "RE-2");
 }
 
 TEST_F(DocumentSave, OnlyAnApproverFinalisesInvoicesOfATeam)

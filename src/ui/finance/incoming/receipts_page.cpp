@@ -243,9 +243,11 @@ void ReceiptsPage::enter_at(const FinanceTarget& target)
     reload();
 }
 
-void ReceiptsPage::on_received_document_changed(const std::string&)
+void ReceiptsPage::on_received_document_changed(const std::string& id)
 {
-    if (isVisible()) {
+    if (!isVisible()) {
+        changed_elsewhere_ = id;
+    } else {
         reload();
         for (auto* button : {accept_, reject_, accept_all_, reject_all_})
             if (button) // until the new state is there a second click decides nothing
@@ -270,6 +272,7 @@ bool ReceiptsPage::confirm_leaving(const QString&)
 void ReceiptsPage::apply_navigation_payload(const NavigationPayload& payload)
 {
     arrival_.stop();
+    changed_elsewhere_.clear();
     const auto action = text_at(payload, "action");
     const bool no_xml = action.ends_with("inbox_no_xml");
     if (no_xml || action.ends_with("inbox_review"))
@@ -296,6 +299,8 @@ void ReceiptsPage::arrive()
         reload();
     else
         enter();
+    if (const auto id = std::exchange(changed_elsewhere_, {}); !editor_)
+        target_.document_id = id;
 }
 
 // A look at a document is no way out of the list.

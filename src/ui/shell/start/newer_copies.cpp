@@ -71,6 +71,9 @@ std::string settle(QWidget* window, sales::SalesRepository& repository, const st
     const auto outcome = answer == Answer::yes ? take_over(window, repository, copies)
                                                : "Die neueren Dokumente stehen nicht in der Datenbank. Die "
                                                  "Nummern der ausgestellten bleiben vergeben.";
+    if (answer == Answer::no)
+        run_with_progress(
+            window, "Das Protokoll wird ergänzt …", [&] { sales::note_left_out(repository, copies); });
     sales::bind_to_copies(repository);
     return outcome;
 }

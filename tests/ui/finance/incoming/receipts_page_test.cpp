@@ -205,6 +205,18 @@ TEST_F(ReceiptsView, AnInvoiceWithinAPdfNeedNotBeTyped)
     EXPECT_TRUE(shows(*host_.inbox, 3));
 }
 
+TEST_F(ReceiptsView, TheInboxSelectsWhatWasDecidedElsewhere)
+{
+    documents_.upsert_incoming_document({{"id", "other"}, {"source_type", "EINV_XML"}});
+    host_.inbox->enter();
+    ASSERT_TRUE(shows(*host_.inbox, 2));
+    select(*host_.inbox, "other");
+    host_.inbox->hide();
+    host_.on_received_document_changed("xr");
+    host_.inbox->show();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return selected(*host_.inbox) == "xr"; }));
+}
+
 TEST_F(ReceiptsView, AFileIsNotAddedTwiceUnasked)
 {
     const auto scan = data_.scratch() / "scan.pdf";
