@@ -9,7 +9,7 @@
 #include "foundation/paths.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/same_contents.h"

@@ -1,9 +1,9 @@
 #include "ui/shell/start/newer_copies.h"
 
-#include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/files/unfinished_artifacts.h"
 #include "sales/related/series.h"
@@ -30,7 +30,7 @@ std::string names_of(const std::vector<Json>& copies)
     std::vector<std::string> names;
     for (const auto& copy : copies)
         if (names.size() < NAMED)
-            names.push_back(sales::get_doc_type_label(text_at(copy, "meta.doc_type")) + " "
+            names.push_back(sales::get_doc_type_label(sales::document_type(copy)) + " "
                 + sales::snapshot_primary_id(copy));
     const auto others = copies.size() - names.size();
     return join(names, "\n") + (others > 0 ? fmt::format("\nund {} weitere", others) : std::string());
@@ -84,7 +84,7 @@ void count_runs(const sales::SalesRepository& repository, const std::vector<Json
     const database::SQLiteStore store(repository.db_path());
     for (const auto& copy : copies)
         try {
-            const auto type = text_at(copy, "meta.doc_type");
+            const auto type = sales::document_type(copy);
             const auto id = sales::snapshot_primary_id(copy);
             if (repository.document_exists(type, id))
                 sales::Series(store).count_as_run(type, id);
