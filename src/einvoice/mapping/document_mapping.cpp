@@ -11,6 +11,7 @@
 #include "pdf/letter/default_texts.h"
 #include "pdf/letter/payment_context.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_calculator.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/legal_name.h"
@@ -126,6 +127,7 @@ void map_tax_representative(TaxRepresentative& representative, const Json& block
 
 std::string type_code_of(const Json& document)
 {
+    // Not `document_type`: other programs name a credit note here, which is an invoice all the same.
     const auto doc_type = to_upper(trimmed(first_text(document, {"doc.type", "doc.doc_type", "doc_type"})));
     if (doc_type == "CREDITNOTE" || doc_type == "GUTSCHRIFT" || doc_type == "CREDIT_NOTE")
         return "381";
@@ -258,13 +260,12 @@ void map_header(EInvoice& invoice, const Json& document)
 {
     const auto text
         = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
-    invoice.number = text({"invoice.number", "doc.document_number", "document_number"});
-    invoice.issue_date = first_date(document, {"invoice.date", "doc.document_date", "invoice.issue_date"});
+    invoice.number = sales::document_number(document);
+    invoice.issue_date = to_iso_date(sales::document_date(document));
     invoice.type_code = type_code_of(document);
-    invoice.currency = to_upper(
-        text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR"));
+    invoice.currency = sales::document_currency(document);
     invoice.buyer_reference = buyer_reference(document, invoice.buyer);
-    invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
+    invoice.due_date = to_iso_date(sales::document_due_date(document));
     invoice.payment_terms = payment_terms(document, invoice.due_date);
     if (!sales::nothing_to_pay(document).empty())
         invoice.due_date.clear();

@@ -32,6 +32,7 @@
 #include "platform/file.h"
 #include "platform/identity.h"
 #include "platform/process.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
@@ -284,7 +285,7 @@ private:
         }
     }
 
-    bool is_draft() const { return text_at(job_.snapshot, "meta.status") == sales::DocumentStatus::DRAFT; }
+    bool is_draft() const { return sales::document_status(job_.snapshot) == sales::DocumentStatus::DRAFT; }
 
     std::string syntax() const { return to_text(effective_syntax(job_.snapshot, format_)); }
 
@@ -360,7 +361,7 @@ private:
         if (job_.snapshot_id.empty() || !job_.repository)
             throw Stopped{
                 Failure::letter_not_made, "Die Rechnung ist nicht gespeichert.", "missing_snapshot_id"};
-        const auto number = document_number(job_.snapshot);
+        const auto number = sales::document_number(job_.snapshot);
         auto letter = pdf::ensure_base_pdf({.snapshot_id = job_.snapshot_id,
                                                .doc_id = number,
                                                .file_stem = number,
@@ -560,11 +561,6 @@ private:
 
 }
 
-std::string document_number(const Json& snapshot)
-{
-    return trimmed(first_text(snapshot, {"invoice.number", "doc.document_number", "document_number"}));
-}
-
 Syntax effective_syntax(const Json& snapshot, const OutputFormat& format)
 {
     const bool is_credit_note = sales::resolve_invoice_kind(snapshot).type_code == "381";
@@ -573,7 +569,7 @@ Syntax effective_syntax(const Json& snapshot, const OutputFormat& format)
 
 std::string suggested_name(const Json& snapshot, const OutputFormat& format)
 {
-    const auto number = document_number(snapshot);
+    const auto number = sales::document_number(snapshot);
     return format.kind == OutputKind::xrechnung
         ? xrechnung_file_name(number, effective_syntax(snapshot, format))
         : format.kind == OutputKind::zugferd_xml ? zugferd_xml_name(number, format.profile)

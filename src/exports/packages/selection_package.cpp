@@ -8,6 +8,8 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/document_facts.h"
+#include "sales/document/document_ids.h"
 #include "sales/document/handed_out.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
@@ -52,10 +54,9 @@ public:
             return false;
         sales::keep_for_the_house(*snapshot);
         const auto snapshot_id = text_at(*snapshot, "meta.snapshot_id");
-        const auto number
-            = text_or(first_text(*snapshot, {"doc.document_id", "doc.document_number", "doc_id"}), id);
+        const auto number = text_or(sales::snapshot_primary_id(*snapshot), id);
         const auto base = choose_export_basename(number, id, snapshot_id, names_);
-        const auto status = first_text(*snapshot, {"meta.status", "status"});
+        const auto status = sales::document_status(*snapshot);
         const auto known_status = sales::normalize_status(status);
 
         Json paths = {{"snapshot", "snapshots/" + base + ".snapshot.json"}, {"pdf", nullptr}};
@@ -132,9 +133,8 @@ private:
             if (amount == 0.0)
                 amount = number_at(snapshot, path);
         Json item = {{"doc_type", doc_type_}, {"doc_id", doc["doc_id"]}, {"number", doc["document_number"]},
-            {"date", first_text(snapshot, {"doc.document_date", "dates.issue"})},
-            {"customer", text_at(snapshot, "buyer.name")}, {"amount", amount},
-            {"status", doc["status_normalized"]}, {"file_base", doc["file_base"]},
+            {"date", sales::document_date(snapshot)}, {"customer", text_at(snapshot, "buyer.name")},
+            {"amount", amount}, {"status", doc["status_normalized"]}, {"file_base", doc["file_base"]},
             {"snapshot_path", paths["snapshot"]}, {"doc_manifest_path", manifest_path}};
         for (const auto& [key, path] : paths.items())
             if (key != "snapshot")

@@ -397,6 +397,7 @@ bool SalesPDF::create_invoice_pdf(
 bool SalesPDF::generate_pdf_from_snapshot(
     const Json& snapshot, const std::filesystem::path& output, const std::string& doc_type) const
 {
+    // A document that names no type is drawn as an offer.
     const auto type
         = to_upper(text_or(text_or(doc_type, first_text(snapshot, {"doc_type", "meta.doc_type"})), "OFFER"));
     const DrawingLook look{text_or(text_at(snapshot, "settings.pdf_lang"), "de"),

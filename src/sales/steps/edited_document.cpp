@@ -3,7 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_texts.h"
 #include "sales/form/named_invoice.h"

@@ -5,6 +5,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
@@ -47,8 +48,7 @@ std::string base_number(const Json& series, const Json& source)
 {
     if (auto number = trimmed_at(series, "source_doc_number"); !number.empty())
         return number;
-    return text_or(trimmed(first_text(source, {"doc.document_number", "doc.document_id"})),
-        trimmed_at(series, "source_doc_id"));
+    return text_or(document_number(source), trimmed_at(series, "source_doc_id"));
 }
 
 // RE-7-01, RE-7-02 and so on: what the series has drafted counts on, even when it was deleted.

@@ -1,3 +1,4 @@
+#include "sales/document/document_facts.h"
 #include "sales/store/sales_repository.h"
 
 #include "database/audit.h"
@@ -17,7 +18,6 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
 #include "sales/document/same_contents.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/files/artifact_store.h"
 #include "sales/files/picked_files.h"
 #include "sales/rules/draft.h"
@@ -329,7 +329,7 @@ void SalesRepository::check_change(const DocumentIdentity& identity,
 
 void SalesRepository::check_approval(const Json& document, const std::string& new_status) const
 {
-    if (normalize_doc_type(snapshot_doc_type(document)) != DocumentType::INVOICE)
+    if (document_type(document) != DocumentType::INVOICE)
         return;
     try {
         check_approver(

@@ -7,7 +7,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/time.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/same_contents.h"
@@ -42,7 +42,7 @@ bool is_newer(const Json& copy, const std::optional<StoredDocument>& stored)
 // The backup may be that of another company: what it has issued stays.
 void check_number(const SalesRepository& repository, const Json& copy, const std::string& id)
 {
-    const auto type = text_at(copy, "meta.doc_type");
+    const auto type = document_type(copy);
     const auto stored = repository.load_document(type, id);
     if (type == DocumentType::INVOICE && stored && is_issued(normalize_status(document_status(*stored)))
         && !same_contents(*stored, copy))
@@ -117,7 +117,7 @@ std::vector<Json> find_newer_copies(const SalesRepository& repository)
 void note_left_out(const SalesRepository& repository, const std::vector<Json>& copies)
 {
     for (const auto& copy : copies) {
-        const auto invoice = extract_archive_row(copy, text_at(copy, "meta.doc_type"));
+        const auto invoice = extract_archive_row(copy, document_type(copy));
         if (invoice.doc_type == DocumentType::INVOICE && invoice.status != DocumentStatus::DRAFT)
             database::emit_business_audit(repository.db_path(), "invoice_left_out", "invoice", invoice.id,
                 {{"status", invoice.status}, {"date", invoice.date}, {"gross", invoice.amount}});

@@ -6,10 +6,9 @@
 #include "foundation/time.h"
 #include "pdf/letter/specification.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/form/form_export.h"
 #include "sales/store/save_coordinator.h"
 #include "ui/contracts/letter_look.h"
@@ -67,7 +66,7 @@ Target ask_for_other_number(
 // What a customer has in hand exists in one version only.
 bool is_issued(const Json& document)
 {
-    return !sales::can_edit(sales::snapshot_doc_type(document), sales::document_status(document));
+    return !sales::can_edit(sales::document_type(document), sales::document_status(document));
 }
 
 bool wants_other_number(ShownDocument& shown, const std::string& doc_type, const Json& issued)

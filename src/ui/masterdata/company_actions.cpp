@@ -436,8 +436,9 @@ std::optional<parties::Company> CompanyActions::typed_on_stored(
                    &tab_, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true})
             ? std::optional(whole)
             : std::nullopt;
-    const auto typed
-        = filled.typed_on(sales::form_from_company(stored), PartySource::database, forms_.company);
+    const auto kept = sales::form_from_company(stored);
+    const auto typed = sales::with_typed_address(
+        filled.typed_on(kept, PartySource::database, forms_.company), kept, forms_.company);
     const bool is_other_preset = filled.source == PartySource::presets
         && sales::changed_by(typed, stored) != sales::changed_by(whole, stored);
     return is_other_preset && may_take_over_preset(forms_.seller_profile, trimmed(stored.name), &tab_)

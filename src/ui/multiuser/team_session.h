@@ -73,7 +73,8 @@ public:
     bool give_up_lost_write();
 
     void audit(const std::string& action, const std::string& entity, const std::string& entity_id,
-        const Json& details = Json::object(), const std::string& reason = {}) const;
+        const Json& details = Json::object(), const std::string& reason = {},
+        std::optional<long long> user = {}) const; // nobody named: who is logged in
     std::filesystem::path db_path() const;
     // The accounts; none before `open`.
     shared_db::UserService* users() const { return users_.get(); }

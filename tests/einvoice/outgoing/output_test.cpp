@@ -4,11 +4,11 @@
 #include "foundation/event_log.h"
 #include "foundation/files/archive.h"
 #include "foundation/hash.h"
-#include "foundation/json_access.h"
 #include "foundation/program/bundle_pointer.h"
 #include "pdf/files/embedded_files.h"
 #include "pdf/render/html_renderer.h"
 #include "platform/process.h"
+#include "sales/document/document_facts.h"
 #include "sales/files/artifact_store.h"
 #include "support/invoice_kinds.h"
 #include "support/official_bundle.h"
@@ -138,7 +138,8 @@ TEST_F(OutputTest, TheArchiveHoldsWhatWasWrittenLast)
     const auto result = write_output(job, target_);
     EXPECT_EQ(result.notes.size(), 1u) << testing::PrintToString(result.notes);
     EXPECT_THAT(archived(job, sales::KIND_XR_XML), testing::HasSubstr("K-77"));
-    const auto attachments = repository_->list_document_attachments("INVOICE", document_number(job.snapshot));
+    const auto attachments
+        = repository_->list_document_attachments("INVOICE", sales::document_number(job.snapshot));
     ASSERT_EQ(attachments.size(), 1u) << "the former one";
     EXPECT_EQ(attachments[0].sha256, sha256_hex(first));
 }

@@ -463,8 +463,7 @@ TEST_F(DatevRunTest, FindsAPlaceForABatchThatWasGivenNone)
 TEST_F(DatevRunTest, BooksNoForeignFeeAsEuros)
 {
     settings_["datev"]["extf700"].update({{"export_dunning", true}, {"dunning_fee_account", "8405"}});
-    save(
-        with(invoice("12", {{19, 100}}), {{"doc.document_date", "2026-03-01"}, {"invoice.currency", "USD"}}));
+    save(with(invoice("12", {{19, 100}}), {{"doc.document_date", "2026-03-01"}, {"doc.currency", "USD"}}));
     run("INSERT INTO dunning_events (invoice_id, stage, action, note, created_at)"
         " VALUES (12, 1, 'GENERATED', '{\"fee_amount\": 7.5}', '2026-04-20 09:00:00')");
     const auto result = DatevExport(job()).result();

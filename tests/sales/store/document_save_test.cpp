@@ -379,6 +379,60 @@ TEST_F(DocumentSave, ASharedDatabaseIsNeverReplacedByFilesOfThisWorkstation)
     EXPECT_THROW(unreachable.save_document_snapshot(local), StorageError);
 }
 
+// Only invoices that were issued here: what colleagues have done since is their business.
+TEST_F(DocumentSave, ATeamDatabaseFromABackupLacksWhatWasIssuedHere)
+{
+    SalesBinding binding;
+    binding.db_path = data_.scratch() / "team.db";
+    binding.shared_mode = true;
+    binding.auth = database::AuthContext{.user_id = "1", .role = "admin"};
+    database::create_shared_database(binding.db_path);
+    SalesRepository team(binding);
+    const auto save = [&](const char* number, const char* status) {
+        auto snapshot = invoice(number, status);
+        team.save_document_snapshot(snapshot);
+    };
+    const auto at_colleague = [&](const std::string& sql) {
+        auto db = database::open_connection(binding.db_path, database::Access::write_shared);
+        db.exec(sql);
+    };
+    const auto lost = [&] {
+        std::vector<std::string> numbers;
+        for (const Json& copy : find_lost_invoices(team))
+            numbers.push_back(text_at(copy, "doc.document_number"));
+        return numbers;
+    };
+    save("RE-1", "FINAL");
+    accept_team_database(team); // the login
+    save("RE-2", "DRAFT");
+    save("RE-3", "FINAL");
+    at_colleague("DELETE FROM snapshots WHERE doc_id = 'RE-2'");
+    at_colleague("UPDATE snapshots SET status = 'SENT',"
+                 " payload_json = json_set(payload_json, '$.meta.status', 'SENT') WHERE doc_id = 'RE-3'");
+    EXPECT_THAT(lost(), IsEmpty());
+
+    const auto backup = data_.scratch() / "backup.db";
+    std::filesystem::copy_file(binding.db_path, backup);
+    save("RE-4", "FINAL");
+    save("RE-5", "FINAL");
+    std::filesystem::copy_file(backup, binding.db_path, std::filesystem::copy_options::overwrite_existing);
+    EXPECT_THAT(lost(), ElementsAre("RE-4", "RE-5")) << "of the same day";
+    accept_team_database(team);
+    EXPECT_THAT(lost(), IsEmpty()) << "the user has left it so";
+
+    save("RE-4", "FINAL");
+    accept_team_database(team);
+    std::filesystem::copy_file(backup, binding.db_path, std::filesystem::copy_options::overwrite_existing);
+    at_colleague("INSERT INTO snapshots (snapshot_id, doc_type, doc_id, status, payload_json) VALUES"
+                 " ('x', 'INVOICE', 'RE-4', 'FINAL', '{\"meta\": {\"status\": \"FINAL\"}}')");
+    EXPECT_THAT(lost(), ElementsAre("RE-4", "RE-5"));
+    EXPECT_THAT(take_over_copies(team, find_lost_invoices(team)),
+        ElementsAre("RE-4: In der Datenbank steht unter dieser Nummer eine andere Rechnung."));
+    std::filesystem::remove(binding.db_path);
+    database::create_shared_database(binding.db_path);
+    EXPECT_THAT(lost(), IsEmpty()) << "a new one";
+}
+
 TEST_F(DocumentSave, WhoHasLostTheRightToWriteStoresNothing)
 {
     SalesBinding binding;

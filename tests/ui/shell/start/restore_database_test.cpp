@@ -1,3 +1,4 @@
+#include "sales/document/document_facts.h"
 #include "ui/shell/start/restore_database.h"
 
 #include "database/upkeep/admin.h"
@@ -5,7 +6,6 @@
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/related/series.h"
