@@ -248,6 +248,7 @@ TEST_F(IssuingFacts, ADiscountCountsOnlyInTheTerms)
         {"Bei Zahlung innerhalb von 7 Tagen 2 % Skonto.", true},
         {"10\u00a0% Skonto", true},
         {"Skonto von 2,5 Prozent bis Monatsende", true},
+        {"Ziehen Sie bis zum 10.01. 2 % (23,80 EUR) Skonto ab", true},
         {"Zahlbar ohne Skonto. Bei Verzug 9 % Zinsen.", false},
         {"Kein Skonto, 9 % Verzugszinsen", false},
         {"Rabatt 2 %", false},
