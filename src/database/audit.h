@@ -14,6 +14,9 @@
 // result, never an exception. Append after the change itself is committed.
 namespace orvedo::database {
 
+// The event with which the trail of a restored database goes on.
+inline constexpr const char* RESTORE_EVENT = "database_restored";
+
 struct AuditEvent {
     std::string action;
     std::string entity = "system";

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <functional>
 
 namespace orvedo::database {
 
@@ -75,11 +76,15 @@ fs::path find_good_backup()
 {
     auto backups = list_backups();
     // What a restore has replaced, the user did not want any more.
-    std::ranges::stable_partition(
-        backups, [](const auto& backup) { return !from_path(backup.stem()).ends_with(BEFORE_RESTORE); });
+    std::ranges::stable_partition(backups, std::not_fn(was_replaced));
     const auto found = std::ranges::find_if(
         backups, [](const auto& backup) { return holds_data(backup) && find_damage(backup).empty(); });
     return found == backups.end() ? fs::path() : *found;
+}
+
+bool was_replaced(const fs::path& backup)
+{
+    return from_path(backup.stem()).ends_with(BEFORE_RESTORE);
 }
 
 std::string backup_time(const fs::path& backup)

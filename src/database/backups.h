@@ -21,6 +21,9 @@ std::vector<std::filesystem::path> list_backups();
 // The newest one that is whole and holds documents or customers; empty when there is none. Reads it.
 std::filesystem::path find_good_backup();
 
+// Whether a restore has replaced this state: with what came later, its audit trail stands nowhere else.
+bool was_replaced(const std::filesystem::path& backup);
+
 // "31.12.2026 18:30"; empty for a file of another name.
 std::string backup_time(const std::filesystem::path& backup);
 

@@ -1,6 +1,7 @@
 #include "database/connection.h"
 
 #include "database/failure_text.h"
+#include "database/silent_share.h"
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -128,6 +129,7 @@ SQLite::Database prepared(SQLite::Database db)
 SQLite::Database open_connection(
     const std::filesystem::path& path, Access access, std::chrono::milliseconds lock_wait)
 {
+    require_answer(path);
     if (access == Access::read) {
         roll_back_abandoned_write(path, lock_wait);
         try {

@@ -2,6 +2,7 @@
 
 #include "database/store_sql.h"
 #include "foundation/text.h"
+#include "parties/record_audit.h"
 
 #include <fmt/format.h>
 
@@ -97,8 +98,9 @@ const Company* find_company(std::span<const Company> companies, const PartyKey& 
 void Companies::upsert_company(const Company& company, const std::string& former_name)
 {
     auto row = company_row(company);
+    std::optional<Company> stored;
     in_transaction(store_, [&](SQLite::Database& db) {
-        auto stored = find_present(db, {{}, company.company_profile_id, text_or(former_name, company.name)});
+        stored = find_present(db, {{}, company.company_profile_id, text_or(former_name, company.name)});
         // Without a row only the very name is the same company.
         if (stored && company.company_profile_id.empty() && stored->name != company.name)
             stored.reset();
@@ -111,6 +113,7 @@ void Companies::upsert_company(const Company& company, const std::string& former
         append_journal(
             db, "suppliers", company.company_profile_id.empty() ? company.name : company.company_profile_id);
     });
+    audit_saved_company(store_, stored, company);
 }
 
 std::optional<Company> Companies::get_company() const

@@ -25,7 +25,7 @@ constexpr std::string_view CUSTOMER_ID = "customer_id"; // lists of ours name by
 constexpr Column CUSTOMER_COLUMNS[] = {
     {"customer_number", "customer_number kundennummer kunden_nr kundennr kd_nr kdnr", "Kundennummer"},
     {CUSTOMER_ID, "customer_id"},
-    {"name", "name nachname vorname_nachname", "Name"},
+    {"name", "name nachname vorname_nachname vorname_name", "Name"},
     {FIRM, "firma firmenname"},
     {"street", "street strasse strase str", "Straße"},
     {ADDRESS, "anschrift adresse address"},
@@ -60,7 +60,7 @@ constexpr Column VENDOR_COLUMNS[] = {
     {"vendor_number", "vendor_number lieferantennummer lieferanten_nr lieferantennr kreditorennummer",
         "Lieferantennummer"},
     {"vendor_id", "vendor_id"}, // the database gives its own
-    {"name", "name nachname vorname_nachname", "Name"},
+    {"name", "name nachname vorname_nachname vorname_name", "Name"},
     {FIRM, "firma firmenname"},
     {"street", "street strasse strase str", "Straße"},
     {ADDRESS, "anschrift adresse address"},
@@ -143,14 +143,20 @@ void join_names(ContactList& list)
         return std::ranges::find(
             list.columns, name, [](const auto& column) { return normalize_header(column.header); });
     };
+    const auto none = list.columns.end();
     const auto first = find("vorname");
-    const auto last = find("nachname");
-    if (first == list.columns.end() || last == list.columns.end() || find("name") != list.columns.end())
+    const auto surname = find("nachname");
+    const auto name = find("name"); // the surname, too, unless that has a column of its own
+    if (first == none || (surname == none) == (name == none))
         return;
+    const auto last = surname == none ? name : surname;
     for (auto& row : list.rows) {
-        auto name = trimmed(ContactList::cell(row, *first) + " " + ContactList::cell(row, *last));
+        const auto& first_name = ContactList::cell(row, *first);
+        auto whole = ContactList::cell(row, *last);
+        if ((" " + whole + " ").find(" " + first_name + " ") == whole.npos) // "Name" may have both
+            whole = trimmed(first_name + " " + whole);
         row.resize(std::max(row.size(), last->index + 1));
-        row[last->index] = std::move(name);
+        row[last->index] = std::move(whole);
     }
     last->header = first->header + " " + last->header;
     list.columns.erase(first);

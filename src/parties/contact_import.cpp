@@ -184,15 +184,11 @@ private:
         }
         if (person_ && record.name.empty()) {
             record.name = cell(cells, *person_, row);
-            if (columns_.at("contact_name").header == person_->header) {
+            if (columns_.at("contact_name").header == person_->header)
                 record.contact_name.clear();
-                row.untold.emplace_back("contact_name");
-            }
         }
-        if (has_plain_number_ && has_house_number(record.street)) {
+        if (has_plain_number_ && has_house_number(record.street))
             record.house_no.clear();
-            row.untold.emplace_back("house_no");
-        }
 
         const auto country = text_or(record.country_code, record.country);
         const auto code = country_code_of(country);
@@ -315,8 +311,9 @@ HeaderMapping judge_columns(
     return mapping;
 }
 
-// Lays the columns of a file over a stored contact. What the stored contact would itself write into such a
-// column stays as it is: lists join fields that are stored apart.
+// Lays the columns of a file over a stored contact. An empty cell says nothing: what it lacks may have been
+// typed since. What the stored contact would itself write into a column stays as it is: lists join fields
+// that are stored apart.
 template <class Kind>
 class Overlay {
 public:
@@ -332,9 +329,9 @@ public:
     {
         auto record = stored_;
         for (const auto& field : Kind::fields())
-            if (tells(field.name) && !is_composed(field.name)
-                && !same(stored_.*field.member, imported_.*field.member))
-                record.*field.member = imported_.*field.member;
+            if (const auto& text = imported_.*field.member;
+                !text.empty() && !is_composed(field.name) && !same(stored_.*field.member, text))
+                record.*field.member = text;
         forget_bank(record);
         if (names_another_address_ && left_out_.empty())
             lay_address(record);
@@ -358,11 +355,6 @@ private:
         constexpr std::string_view COMPOSED[] = {"street", "house_no", "zip", "postcode", "city", "country",
             "country_code", "address_addition", "datev_creditor_account_no", "datev_creditor_number"};
         return std::ranges::find(COMPOSED, field) != std::end(COMPOSED);
-    }
-
-    bool tells(std::string_view field) const
-    {
-        return preview_.maps(field) && std::ranges::find(row_.untold, field) == row_.untold.end();
     }
 
     static std::string one_line(std::string text)
@@ -414,11 +406,11 @@ private:
         return country_code_of(shown) == imported_.country_code;
     }
 
-    // Unless the list tells it, it stays with the house, however the list spells the street.
+    // Unless the row tells it, it stays with the house, however the list spells the street.
     bool has_addition() const requires std::is_same_v<Record, Customer>
     {
         return same(stored_.address_addition, imported_.address_addition)
-            || (!tells("address_addition") && is_same_address(key_of(stored_), key_of(imported_)));
+            || (imported_.address_addition.empty() && is_same_address(key_of(stored_), key_of(imported_)));
     }
 
     void compare_part(const char* name, bool differs, bool is_left_out)
@@ -447,10 +439,9 @@ private:
         compare_part(
             "Land", row_.names_country && !has_country(), !row_.names_country && other_town && is_abroad);
         if constexpr (std::is_same_v<Record, Customer>) {
-            const bool is_told = tells("address_addition");
             const bool same_addition = has_addition();
-            compare_part(
-                "Adresszusatz", is_told && !same_addition, !is_told && !same_addition && same_street);
+            compare_part("Adresszusatz", !same_addition && !row.address_addition.empty(),
+                !same_addition && same_street && !preview_.maps("address_addition"));
         }
     }
 
@@ -480,7 +471,7 @@ private:
         const auto iban = Kind::ACCOUNT[0].member;
         if (compact(record.*iban) != compact(stored_.*iban))
             for (const auto& [name, member] : Kind::ACCOUNT)
-                if (!tells(name))
+                if ((imported_.*member).empty())
                     (record.*member).clear();
     }
 
@@ -488,9 +479,9 @@ private:
     {
         const bool accounts = preview_.maps("datev_creditor_account_no");
         const bool numbers = preview_.maps("datev_creditor_number");
-        if (!accounts && !numbers)
-            return;
         const auto& imported = imported_.datev_creditor_number;
+        if (imported.empty())
+            return;
         const bool one_column = accounts != numbers;
         if (one_column
             && (same(stored_.datev_creditor_number, imported)

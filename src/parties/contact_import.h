@@ -43,8 +43,6 @@ struct ContactImportRowPlan {
     RowAction action = RowAction::create;
     bool duplicate_by_number = false;
     bool names_country = false; // else DE is assumed for a new contact
-    // Fields that this row says nothing about, though the file has a column for them.
-    std::vector<std::string> untold;
     std::vector<std::string> with_apostrophe; // cells as they stood: "'=…" is read as "=…"
     std::vector<std::string> errors;
     std::vector<std::string> warnings;

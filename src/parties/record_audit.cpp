@@ -26,6 +26,12 @@ database::AuditEvent saved_record_event(
     return event;
 }
 
+Json audited_fields(const Company& company)
+{
+    return {{"name", company.name}, {"iban", company.iban}, {"tax_number", company.tax_no},
+        {"vat_id", company.vat_id}};
+}
+
 }
 
 void audit_saved_record(const database::SQLiteStore& store, const std::string& kind,
@@ -45,6 +51,15 @@ void audit_saved_record(SQLite::Database& db, const std::string& kind, const std
     static const auto user = platform::user_name(); // looked up once: imports store thousands of records
     event.os_user = user;
     database::append_audit_event(db, event);
+}
+
+void audit_saved_company(
+    const database::SQLiteStore& store, const std::optional<Company>& before, const Company& after)
+{
+    const auto former = before ? audited_fields(*before) : Json();
+    const auto present = audited_fields(after);
+    if (!database::diff_mapping_fields(former, present).empty())
+        audit_saved_record(store, "company", after.name, former, present);
 }
 
 }

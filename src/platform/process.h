@@ -33,7 +33,8 @@ struct ChildResult {
 };
 
 // Runs a program without a window and waits for it. At the time limit or on cancelling, its whole process
-// group ends with it; a grandchild that keeps the pipes open does not delay the return.
+// group ends with it, where the system can ask for that with two seconds to do so; a grandchild that keeps
+// the pipes open does not delay the return.
 ChildResult run_child(const ChildProcess& child);
 
 // Between the places of a search path or a class path.

@@ -22,6 +22,7 @@ using namespace std::chrono_literals;
 
 constexpr auto POLL_INTERVAL = 50ms;
 constexpr auto LAST_OUTPUT_WAIT = 500ms;
+constexpr auto TIME_TO_END = 2s;
 
 struct Pipe {
     std::array<int, 2> ends{-1, -1};
@@ -181,6 +182,27 @@ bool must_end(const ChildProcess& child, Clock::time_point began, ChildResult& r
     return result.timed_out || result.was_cancelled;
 }
 
+// Whoever is asked to end can still remove his temporary files. The program itself is forgotten last: until
+// then no other group gets its number.
+void stop(Program& program, ChildResult& result)
+{
+    const auto has_ended = [&] {
+        siginfo_t state{};
+        ::waitid(P_PID, static_cast<id_t>(program.id), &state, WEXITED | WNOHANG | WNOWAIT);
+        return state.si_pid == program.id && !program.output.open(0) && !program.errors.open(0);
+    };
+    ::kill(-program.id, SIGTERM);
+    const auto asked = Clock::now();
+    while (!has_ended() && Clock::now() - asked < TIME_TO_END) {
+        wait_for_activity(program, false);
+        drain(program.output, result.output);
+        drain(program.errors, result.errors);
+    }
+    if (has_ended()) // what it has said so far is half an answer
+        result.output = result.errors = {};
+    ::kill(-program.id, SIGKILL);
+}
+
 // Passes input and output on until the program has ended. Answers its status.
 int attend(Program& program, const ChildProcess& child, Clock::time_point began, ChildResult& result)
 {
@@ -195,7 +217,7 @@ int attend(Program& program, const ChildProcess& child, Clock::time_point began,
         if (!ended && ::waitpid(program.id, &status, WNOHANG) == program.id) {
             ended = Clock::now();
         } else if (!ended && must_end(child, began, result)) {
-            ::kill(-program.id, SIGKILL);
+            stop(program, result);
             ::waitpid(program.id, &status, 0);
             ended = Clock::now();
         } else {

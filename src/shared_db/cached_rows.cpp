@@ -2,6 +2,8 @@
 
 #include "database/rows.h"
 #include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/document/document_facts.h"
 
 #include <fmt/format.h>
 
@@ -105,17 +107,12 @@ CachedDocument read_document(SQLite::Statement& row, const char* doc_type)
 
 void complete(CachedDocument& document, const Json& snapshot)
 {
-    const auto fill = [&](std::string& target, std::initializer_list<std::string_view> paths) {
-        if (target.empty())
-            target = first_text(snapshot, paths);
-    };
-    if (const auto number = first_text(snapshot, {"doc.document_number", "doc.document_id"}); !number.empty())
-        document.number = number;
-    fill(document.status, {"doc.status"});
-    fill(document.customer, {"buyer.name"});
-    fill(document.date, {"dates.issue", "invoice.document_date", "doc.document_date"});
-    fill(document.due_date, {"dates.due", "dates.due_date", "invoice.due_date"});
-    fill(document.currency, {"currency", "amounts.currency", "doc.currency"});
+    document.number = text_or(sales::document_number(snapshot), document.number);
+    document.status = text_or(document.status, sales::document_status(snapshot));
+    document.customer = text_or(document.customer, text_at(snapshot, "buyer.name"));
+    document.date = text_or(document.date, sales::document_date(snapshot));
+    document.due_date = text_or(document.due_date, sales::document_due_date(snapshot));
+    document.currency = text_or(document.currency, sales::document_currency(snapshot));
     if (document.amount == 0.0)
         document.amount = number_at(snapshot, "amounts.total_gross");
 }

@@ -109,9 +109,11 @@ PhaseOfCheckout derive_checkout_phase(const CheckoutSummary& summary)
     if (summary.checkout_active)
         return blocked(CheckoutPhase::recovery_required,
             "Lokaler Checkout-Status aktiv, aber kein gültiger Lock vorhanden.");
+    // Nobody is shown a copy that was given back without changes.
     return {CheckoutPhase::ready_for_checkout,
-        local_session ? "Lokale Session verfügbar (nur Lesen bis Checkout erneut übernommen wird)."
-                      : "Kein aktiver Checkout-Lock vorhanden.",
+        local_session && summary.is_dirty()
+            ? "Lokale Session verfügbar (nur Lesen bis Checkout erneut übernommen wird)."
+            : "Kein aktiver Checkout-Lock vorhanden.",
         ""};
 }
 

@@ -62,21 +62,19 @@ int cleanup_temp(double max_age_hours)
 int cleanup_old_backups(int retention)
 {
     auto backups = database::list_backups();
-    std::erase_if(backups, [](const auto& path) { return database::backup_time(path).empty(); });
+    std::erase_if(backups,
+        [](const auto& path) { return database::backup_time(path).empty() || database::was_replaced(path); });
     const size_t kept = std::clamp<size_t>(std::max(retention, 0), 0, backups.size());
     if (kept == backups.size() || !fs::exists(get_db_path()) || !database::find_damage(get_db_path()).empty())
         return 0;
 
-    const auto before_restore = std::ranges::find_if(
-        backups, [](const auto& path) { return from_path(path.stem()).ends_with("_pre_restore"); });
     int deleted = 0;
     std::error_code error;
-    for (auto backup = backups.begin() + kept; backup != backups.end(); ++backup)
-        if (backup != before_restore) {
-            deleted += fs::remove(*backup, error);
-            for (const char* ending : {"-wal", "-shm"}) // beside the copy of a damaged database
-                fs::remove(fs::path(*backup) += ending, error);
-        }
+    for (auto backup = backups.begin() + kept; backup != backups.end(); ++backup) {
+        deleted += fs::remove(*backup, error);
+        for (const char* ending : {"-wal", "-shm"}) // beside the copy of a damaged database
+            fs::remove(fs::path(*backup) += ending, error);
+    }
     return deleted;
 }
 

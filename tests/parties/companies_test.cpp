@@ -92,6 +92,26 @@ TEST_F(CompaniesTest, DocumentsFindACompanyUnderItsFormerNames)
     EXPECT_EQ(companies_.find_company(of_document)->iban, "DE1");
 }
 
+TEST_F(CompaniesTest, ANewNameAccountOrTaxNumberLeavesATrace)
+{
+    const auto trail = [&] { return texts(select("SELECT details_json FROM audit_events"), "details_json"); };
+    companies_.upsert_company({.name = "Muster", .iban = "DE1"});
+    ASSERT_EQ(trail().size(), 1u);
+    auto company = *companies_.get_company();
+    company.city = "Ulm";
+    companies_.upsert_company(company);
+    EXPECT_EQ(trail().size(), 1u);
+
+    company.name = "Muster GmbH";
+    company.iban = "DE2";
+    company.tax_no = "93/815";
+    companies_.upsert_company(company, "Muster");
+    const auto event = newest_audit();
+    EXPECT_EQ(text_at(event, "action"), "masterdata_company_updated");
+    EXPECT_EQ(text_at(event, "entity_id"), "Muster GmbH");
+    EXPECT_EQ(event["details"]["field_names"], Json({"iban", "name", "tax_number"}));
+}
+
 TEST_F(CompaniesTest, OfTwoNamesakesSavesTheOneThatWasRead)
 {
     run("INSERT INTO suppliers (name, iban) VALUES ('Muster', 'DE1'), ('Muster', 'DE2')");

@@ -220,7 +220,10 @@ TEST_F(ContactImportTest, FindsNameContactAndHouseNumberWhereverTheyStand)
         {"Kundennummer;Firma;Name;Ansprechpartner", "K1;Holz AG;Zweig;Ast", "Holz AG|Ast||"},
         {"Kundennummer;Nachname;Vorname", "K1;Löb;Eva", "Eva Löb|||"},
         {"Kundennummer;Vorname;Nachname;Firma", "K1;Eva;Löb;Holz AG", "Holz AG|Eva Löb||"},
-        {"Kundennummer;Vorname;Name", "K1;Eva;Eva Löb", "Eva Löb|||", {"Vorname"}},
+        {"Kundennummer;Vorname;Name", "K1;Eva;Eva Löb", "Eva Löb|||"},
+        {"Kundennummer;Name;Vorname", "K1;Löb;Eva", "Eva Löb|||"},
+        {"Kundennummer;Name;Vorname", "K1;Holz AG;", "Holz AG|||"},
+        {"Kundennummer;Firma;Name;Vorname", "K1;Holz AG;Löb;Eva", "Holz AG|Eva Löb||"},
     };
     for (const auto& [header, row, expected, unknown] : cases) {
         const auto preview
@@ -240,7 +243,7 @@ TEST_F(ContactImportTest, FindsNameContactAndHouseNumberWhereverTheyStand)
     EXPECT_EQ(customer.phone, "+49 (mobil)") << "mends what a former import has left";
 }
 
-TEST_F(ContactImportTest, KeepsWhatTheFileHasNoColumnFor)
+TEST_F(ContactImportTest, KeepsWhatTheFileDoesNotTell)
 {
     Customer customer{.customer_number = "K1",
         .name = "Müller",
@@ -255,7 +258,6 @@ TEST_F(ContactImportTest, KeepsWhatTheFileHasNoColumnFor)
     customer.id = customers_.upsert_customer(customer);
     import(customer_file("K1;Müller;Hauptstr. 5;1010;Wien;;;;;\r\n"));
     customer.city = "Wien";
-    customer.phone.clear();
     EXPECT_EQ(customers_.find_customer("K1"), customer);
 
     import(customer_file("K1;Müller;Neugasse 7;1010;Wien;;;;;\r\n"));
@@ -299,6 +301,8 @@ TEST_F(ContactImportTest, ChangesAnAddressAsAWholeOrNotAtAll)
         {"Straße;Land", "Am Tor 1;Schweiz", KEPT, "PLZ, Ort"},
         {"Straße;PLZ;Ort;Land", "Am Tor 1;1010;Wien;AT", "Am Tor 1||1010|Wien|AT|"},
         {"Straße;PLZ;Ort", ";;", KEPT},
+        {"Straße;PLZ;Ort;address_addition", "Gänsweg 5;01067;Dresden;", KEPT},
+        {"Straße;PLZ;Ort;address_addition", "Gänsweg 5;04109;Leipzig;", "Gänsweg|5|04109|Leipzig|DE|"},
     };
     for (const auto& [header, row, expected, missing] : cases) {
         customers_.upsert_customer(stored);
@@ -393,13 +397,14 @@ TEST_F(ContactImportTest, ForgetsTheBankWithItsAccount)
                         vendor.bic, vendor.bank_name},
             "|");
     };
-    const auto import_account = [&](const char* iban) {
+    const auto import_account = [&](const char* columns, const char* cells) {
         for (const char* number : {"Kundennummer", "Lieferantennummer"})
-            import(file(fmt::format("{};Name;IBAN\r\n1;N;{}", number, iban)));
+            import(file(fmt::format("{};Name;{}\r\n1;N;{}", number, columns, cells)));
     };
-    import_account("DE 02");
+    import_account("IBAN", "DE 02");
+    import_account("IBAN;BIC", ";");
     EXPECT_EQ(accounts(), "DE 02|BYLA|Löb|DE 02|BYLA|Bank");
-    import_account("DE99");
+    import_account("IBAN;BIC", "DE99;");
     EXPECT_EQ(accounts(), "DE99|||DE99||");
 }
 

@@ -27,6 +27,27 @@ TEST(RunChild, EndsGrandchildrenAtTheTimeLimit)
     EXPECT_LT(result.duration, 5s);
 }
 
+TEST(RunChild, AsksAProgramToEndBeforeItIsKilled)
+{
+    struct {
+        const char* at_the_request;
+        const char* output;
+    } cases[] = {{"exit", ""}, {"echo stays", "begins\nstays\n"}};
+    for (const auto& [at_the_request, output] : cases) {
+        const auto folder = std::filesystem::temp_directory_path() / "orvedo_asked_to_end";
+        std::filesystem::create_directories(folder);
+        const auto script = std::string("trap 'rmdir \"$0\"; ") + at_the_request
+            + "' TERM; echo begins; while true; do sleep 0.05; done";
+        // Its parent ends at once when it is asked, too.
+        const auto result = run_child(
+            {.arguments = {"sh", "-c", "sh -c \"$1\" \"$0\" & wait", folder, script}, .time_limit = 300ms});
+        EXPECT_TRUE(result.timed_out);
+        EXPECT_EQ(result.output, output);
+        EXPECT_FALSE(std::filesystem::exists(folder)) << at_the_request;
+        EXPECT_LT(result.duration, 5s);
+    }
+}
+
 TEST(RunChild, DoesNotWaitForWhatTheChildLeftBehind)
 {
     const auto result = run_child({.arguments = {"sh", "-c", "sleep 20 & echo done"}});

@@ -1,8 +1,10 @@
+#include "platform/end_request.h"
 #include "platform/open_document.h"
 #include "platform/process.h"
 #include "platform/single_instance.h"
 #include "support/app_data.h"
 
+#include <csignal>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -35,6 +37,35 @@ TEST(SingleInstance, OnlyOneProcessRunsAtATime)
 TEST(SingleInstance, TheStartGoesOnWhenTheGuardCannotBeAsked)
 {
     EXPECT_TRUE(acquire_single_instance_guard("/proc/no/such/folder/orvedo.lock"));
+}
+
+TEST(EndRequest, TellsTheProgramOnceAndThenEndsIt)
+{
+    const auto status_after = [](int signals) {
+        int ready[2];
+        EXPECT_EQ(::pipe(ready), 0);
+        const pid_t child = ::fork();
+        if (child == 0) {
+            on_end_request([&] {
+                if (signals == 1)
+                    ::_exit(7);
+                [[maybe_unused]] const auto written = ::write(ready[1], "", 1);
+            });
+            [[maybe_unused]] const auto written = ::write(ready[1], "", 1);
+            for (;;)
+                ::pause();
+        }
+        char byte = 0;
+        for (int i = 0; i < signals; ++i) {
+            EXPECT_EQ(::read(ready[0], &byte, 1), 1);
+            ::kill(child, SIGTERM);
+        }
+        int status = 0;
+        ::waitpid(child, &status, 0);
+        return status;
+    };
+    EXPECT_EQ(WEXITSTATUS(status_after(1)), 7);
+    EXPECT_EQ(WTERMSIG(status_after(2)), SIGTERM) << "it was told and did not end";
 }
 
 TEST(OpenDocument, RefusesProgramsAndWhatIsNoFile)

@@ -8,6 +8,7 @@
 #include "parties/companies.h"
 #include "parties/customers.h"
 #include "parties/vendors.h"
+#include "sales/related/series.h"
 #include "sales/store/sales_repository.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
@@ -22,6 +23,7 @@
 #include <QTabBar>
 #include <QTabWidget>
 #include <QTableView>
+#include <QTimer>
 #include <fmt/format.h>
 #include <functional>
 
@@ -244,6 +246,26 @@ TEST_F(WholeWindow, AClickOnTheDashboardLeadsToExactlyWhatWasClicked)
     }
     click("todo_drafts", "Entwürfe");
     EXPECT_TRUE(QTest::qWaitFor([&] { return list.shown_count() == 1; })) << "only those of this month";
+}
+
+TEST_F(WholeWindow, EnterPassesNoDueDateOfASeriesOver)
+{
+    const database::SQLiteStore store(documents_.db_path());
+    sales::Series series(store);
+    const auto id = series.upsert_series_template({{"source_doc_id", "RE-1"}, {"start_date", "2026-04-01"}});
+    open();
+    window_->select_tab("Dashboard");
+    QPushButton* skip = nullptr;
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return (skip = window_->findChild<QPushButton*>("skip_series")) != nullptr; }));
+    bool was_asked = false;
+    QTimer::singleShot(50, [&] {
+        was_asked = true;
+        QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Return);
+    });
+    skip->click();
+    EXPECT_TRUE(was_asked);
+    EXPECT_EQ(text_at(*series.get_series_template(id), "next_due_date"), "2026-04-01");
 }
 
 // The dark theme has the same measures: only for the eye.

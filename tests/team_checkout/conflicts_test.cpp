@@ -75,7 +75,10 @@ TEST_F(Conflicts, WaitForTheUserWhileEverythingElseGoesHome)
 
 TEST_F(Conflicts, ASecondInvoiceOfOneNumberComesHomeBesideTheFirst)
 {
+    team.there(SAVE_DOCUMENT, {"v1", "RE-6", "DRAFT", "{}"});
     acquire();
+    team.there(SAVE_DOCUMENT, {"v2", "RE-6", "FINAL", R"({"texts": "dort"})"});
+    team.here(SAVE_DOCUMENT, {"v3", "RE-6", "FINAL", R"({"texts": "hier"})"});
     team.there(SAVE_DOCUMENT, {"a", "RE-7", "FINAL", R"({"texts": "dort"})"});
     team.there(ADD_CUSTOMER, {"K-50", "von dort"});
     team.here(ADD_CUSTOMER, {"K-50", "von hier"});
@@ -92,7 +95,9 @@ TEST_F(Conflicts, ASecondInvoiceOfOneNumberComesHomeBesideTheFirst)
 
     const auto committed = checkout.commit_pending();
     ASSERT_TRUE(committed.ok) << committed.error;
-    EXPECT_THAT(committed.notes, UnorderedElementsAre(HasSubstr("stornieren"), HasSubstr("K-50-2")));
+    EXPECT_THAT(committed.notes,
+        UnorderedElementsAre(HasSubstr("schreiben Sie es neu"),
+            AllOf(HasSubstr("RE-6-2"), HasSubstr("müsste beide bezahlen")), HasSubstr("K-50-2")));
     EXPECT_EQ(
         team.value_there("SELECT payload_json ->> '$.texts' FROM snapshots WHERE doc_id = 'RE-7'"), "dort");
     EXPECT_EQ(team.value_there("SELECT (payload_json ->> '$.doc.document_number') || (payload_json ->> "

@@ -94,7 +94,7 @@ TEST(Phases, FollowFromTheSummary)
             "Checkout-Lock gehört bernd@buero-2. Lokale Session bleibt nur lesend verfügbar."},
         {[](Summary& now) { now.checkout_active = true; }, recovery_required,
             "Lokaler Checkout-Status aktiv, aber kein gültiger Lock vorhanden."},
-        {[](Summary&) {}, ready_for_checkout, "Kein aktiver Checkout-Lock vorhanden."},
+        {take_copy, ready_for_checkout, "Kein aktiver Checkout-Lock vorhanden."},
     };
     for (const auto& [set, phase, reason] : cases) {
         auto summary = idle();

@@ -32,7 +32,7 @@ protected:
     test::TemporaryAppData data_;
 };
 
-TEST_F(Cleanup, KeepsTheNewestBackupsAndWhatTheLastRestoreReplaced)
+TEST_F(Cleanup, KeepsTheNewestBackupsAndWhatRestoresHaveReplaced)
 {
     const auto folder = get_db_backup_dir();
     for (const char* name : {"orvedo_backup_20260105_120000.db", "orvedo_backup_20260104_120000.db",
@@ -43,14 +43,15 @@ TEST_F(Cleanup, KeepsTheNewestBackupsAndWhatTheLastRestoreReplaced)
     EXPECT_EQ(cleanup_old_backups(1), 0) << "there is no database to rely on";
 
     database::ensure_schema(get_db_path());
-    EXPECT_EQ(cleanup_old_backups(1), 3);
+    EXPECT_EQ(cleanup_old_backups(1), 2);
     EXPECT_THAT(names_in(folder),
         UnorderedElementsAre("orvedo_backup_20260105_120000.db",
-            "orvedo_backup_20260103_120000_pre_restore.db", "Steuer 2025.db",
-            "orvedo_backup_22220101_120000.db"));
+            "orvedo_backup_20260103_120000_pre_restore.db", "orvedo_backup_20260101_120000_pre_restore.db",
+            "Steuer 2025.db", "orvedo_backup_22220101_120000.db"));
     EXPECT_EQ(cleanup_old_backups(-1), 1);
     EXPECT_THAT(names_in(folder),
-        UnorderedElementsAre("orvedo_backup_20260103_120000_pre_restore.db", "Steuer 2025.db",
+        UnorderedElementsAre("orvedo_backup_20260103_120000_pre_restore.db",
+            "orvedo_backup_20260101_120000_pre_restore.db", "Steuer 2025.db",
             "orvedo_backup_22220101_120000.db"));
 }
 

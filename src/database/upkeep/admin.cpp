@@ -259,6 +259,7 @@ DbAdminResult restore_db(const fs::path& source, DamagedCopy damaged)
             return result;
         }
         try {
+            note_restore(copy.path(), source, backup.backup_path);
             replace_local_database(copy.path());
             result.restored_to = db_path;
         } catch (const SQLite::Exception& error) {

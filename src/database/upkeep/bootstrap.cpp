@@ -94,8 +94,10 @@ public:
             const bool accepted = flag_at(content.value, "damage_accepted");
             if (const auto damage = accepted ? std::string() : find_damage(staged); !damage.empty())
                 throw std::runtime_error("Die vorgemerkte Sicherung ist beschädigt: " + damage);
-            if (fs::exists(db_path_))
-                back_up_database(db_path_, former_database());
+            const auto former = fs::exists(db_path_) ? former_database() : fs::path();
+            if (!former.empty())
+                back_up_database(db_path_, former);
+            note_restore(staged, to_path(text_at(content.value, "source_path", staged_path)), former);
             replace_local_database(staged);
             note("pending_restore_applied", staged_path);
         });

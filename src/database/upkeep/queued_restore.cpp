@@ -1,5 +1,6 @@
 #include "database/upkeep/queued_restore.h"
 
+#include "database/audit.h"
 #include "database/connection.h"
 #include "database/replacement.h"
 #include "foundation/json_access.h"
@@ -68,6 +69,12 @@ void abandon_restore()
     fs::remove(marker_path());
     remove_quietly(copy);
     fs::remove(next_database());
+}
+
+void note_restore(const fs::path& copy, const fs::path& source, const fs::path& former)
+{
+    emit_business_audit(copy, RESTORE_EVENT, "system", from_path(source.filename()),
+        {{"replaced_state", from_path(former.filename())}});
 }
 
 bool finish_replacement()

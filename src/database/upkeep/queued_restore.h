@@ -22,6 +22,11 @@ std::filesystem::path queue_restore(const QueuedRestore& restore);
 // Gives it up; the present database stays in use.
 void abandon_restore();
 
+// Before a copy of the source takes the place of the database whose state is kept in `former`. The copy's
+// audit trail ends earlier, and has to say where the rest is.
+void note_restore(const std::filesystem::path& copy, const std::filesystem::path& source,
+    const std::filesystem::path& former);
+
 // Puts a copy of the file in the place of the local database; nothing waits afterwards. When it throws, the
 // database is as before.
 void replace_local_database(const std::filesystem::path& source);

@@ -90,6 +90,18 @@ void write_style_sheets(const PipelineRun& run)
     run.write(VISUALISATION_ENTRYPOINTS, describe_style_sheets(run.bundle), "13_visualization_entrypoints");
 }
 
+void log_official_first_context(const PipelineRun& run, const OfficialFirstContext& context)
+{
+    const std::string rule(60, '=');
+    const auto& meta = context.manifest->meta;
+    for (const auto& line :
+        {rule, std::string("OFFICIAL-FIRST CONTRACT (G0)"),
+            "Aktives Bundle:    " + from_path(context.bundle_root), "Bundle version:    " + context.bundle_id,
+            "Aktives Autogen:   " + from_path(context.autogen_dir), "Manifest bundle_id:" + meta.bundle_id,
+            "Manifest created:  " + meta.created_at_utc, std::string("Contract-Gate: OK ✅"), rule})
+        run.say(LogLevel::info, line);
+}
+
 // Whether all that was written fits the bundle, before anything uses it.
 void check_contract(const PipelineRun& run)
 {
@@ -98,8 +110,10 @@ void check_contract(const PipelineRun& run)
         run.say(LogLevel::warning, warning);
     if (!sanity.is_valid())
         throw AutogenContractError("Bundle Sanity Check FAILED:\n- " + join(sanity.errors, "\n- "));
-    verify_official_first_contract(resolve_official_first_context(run.active_folder, run.artefacts));
+    const auto context = resolve_official_first_context(run.active_folder, run.artefacts);
+    verify_official_first_contract(context);
     verify_cii_xsd_tree_contract(run.artefacts);
+    log_official_first_context(run, context);
     run.say(LogLevel::info, "G0 CONTRACT GATE: PASSED");
 }
 

@@ -1,6 +1,7 @@
 #include "einvoice/bundles/reference.h"
 
 #include "foundation/files/xml.h"
+#include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
@@ -17,6 +18,8 @@ namespace orvedo::einvoice {
 namespace {
 
 namespace fs = std::filesystem;
+
+const Logger LOG("bundle_provider");
 
 constexpr const char* ENTRY_SCHEMA = "UBL-Invoice-2.1.xsd";
 constexpr const char* RULES = "XRechnung-UBL-validation.xsl";
@@ -169,10 +172,14 @@ fs::path find_active_bundle()
             throw std::runtime_error("OV_XR_BUNDLE zeigt auf keinen Ordner: " + from_path(folder));
         return folder;
     }
-    if (auto folder = bundle_of_settings())
+    if (auto folder = bundle_of_settings()) {
+        LOG.info("✅ Bundle resolved via Orvedo Context: {}", from_path(*folder));
         return std::move(*folder);
-    if (auto folder = get_active_bundle_dir_optional())
+    }
+    if (auto folder = get_active_bundle_dir_optional()) {
+        LOG.info("✅ Bundle resolved via AppData: {}", from_path(*folder));
         return std::move(*folder);
+    }
     throw std::runtime_error(
         "BundleRoot nicht gefunden. Erwartet canonical: "
         "%LOCALAPPDATA%\\Orvedo\\data\\xr_bundles\\_current.txt Tipp: Stellen Sie sicher, dass das "
@@ -196,9 +203,14 @@ BundleRef get_bundle_ref(const fs::path& bundle_root)
         "schematron/ubl/XRechnung-UBL-validation.xsl", "xsl/XRechnung-UBL-validation.xsl"});
     if (!rules)
         rules = files.find(RULES);
+    auto version = version_of(files.root());
+    LOG.info("📦 Bundle Root: {}", from_path(bundle_root));
+    LOG.info("   Version: {}", version);
+    LOG.info("   UBL XSD: {}", from_path(schema->filename()));
+    LOG.info("   Schematron: {}", rules ? from_path(rules->filename()) : "NOT FOUND");
     return {.bundle_root = bundle_root,
         .bundle_id = from_path(files.root().filename()),
-        .bundle_version = version_of(files.root()),
+        .bundle_version = std::move(version),
         .ubl_invoice_entry_xsd = std::move(*schema),
         .schematron_xsl = std::move(rules),
         .codelists_dir = find_codelists(files)};

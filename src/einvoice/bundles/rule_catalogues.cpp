@@ -211,11 +211,14 @@ Json collect_code_lists(const BundleFiles& bundle)
             if (xml_name(rule) == "rule")
                 for (const auto* assertion : children_of(rule, "assert")) {
                     const auto message = xml_whole_text(assertion);
+                    const auto rule_id
+                        = text_or(xml_attribute(rule, "id", "http://www.w3.org/XML/1998/namespace"),
+                            xml_attribute(rule, "id"));
                     for (const auto& id : lists_named_in(xml_attribute(assertion, "test"), message))
-                        references[id].push_back({{"source_file", from_path(file)},
-                            {"rule_id", text_or_null(xml_attribute(rule, "id"))},
-                            {"context", text_or_null(xml_attribute(rule, "context"))},
-                            {"message", text_or_null(message)}});
+                        references[id].push_back(
+                            {{"source_file", from_path(file)}, {"rule_id", text_or_null(rule_id)},
+                                {"context", text_or_null(xml_attribute(rule, "context"))},
+                                {"message", text_or_null(message)}});
                 }
     });
     for (const auto& [id, rules] : references.items())

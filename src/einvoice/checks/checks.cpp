@@ -449,7 +449,10 @@ private:
             else
                 check_rate(item.vat_category, item.vat_rate, is_charge ? "07" : "06",
                     is_charge ? "BT-103" : "BT-96", {}, place);
-            const auto percent = value(item.percentage);
+            // A percentage has a part for each VAT rate, and is one thing to look at.
+            const bool is_known = index > 0 && items[index - 1].percentage == item.percentage
+                && items[index - 1].reason == item.reason;
+            const auto percent = is_known ? Decimal() : value(item.percentage);
             if (is_charge && percent > Decimal(HIGH_CHARGE))
                 warn("WARN-CHRG", "BT-101",
                     fmt::format("Warnung: Sehr hoher Zuschlag ({}%). Bitte prüfen!", percent.to_string()), {},

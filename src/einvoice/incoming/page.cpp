@@ -35,6 +35,7 @@ constexpr const char* DRAWING_SHEET = "resources/visualisation/page.xsl";
 constexpr const char* FOP_FOLDERS[] = {"app/resources/fop", "resources/fop", "_internal/app/resources/fop"};
 constexpr const char* FOP_MAIN = "org.apache.fop.cli.Main";
 constexpr const char* FOP_COMMAND = "ORVEDO_FOP_CMD"; // in place of the program's own
+constexpr const char* PIPELINE = "option_a_visualization_to_pdf"; // in the log of engine runs
 constexpr std::chrono::seconds TRANSFORM_LIMIT{180};
 
 // The message is German, for the user.
@@ -63,6 +64,15 @@ fs::path find_official(StyleSheet which)
     return *sheet;
 }
 
+void record_run(const RunRecord& run)
+{
+    try {
+        log_run_metadata(run);
+    } catch (const std::exception& error) {
+        LOG.warning("Event not recorded: {}", error.what());
+    }
+}
+
 void record_missing_java(const JavaProbe& java)
 {
     std::error_code error;
@@ -70,10 +80,9 @@ void record_missing_java(const JavaProbe& java)
         FOP_FOLDERS, [&](const char* name) { return fs::exists(get_resource_path(name), error); });
     const auto* mode = has_fop ? "embedded_classpath" : "unknown";
     Json fields{{"java_ok", false}, {"error_hint", java.error_hint}};
-    log_run_metadata({.event = "incoming_visualization_pdf.blocked_java_missing",
+    record_run({.event = "incoming_visualization_pdf.blocked_java_missing",
         .command = {"java", "-version"},
-        .versions = {{"pipeline", "option_a_visualization_to_pdf"}, {"fop_mode", mode},
-            {"java_version_hint", java.version_hint}},
+        .versions = {{"pipeline", PIPELINE}, {"fop_mode", mode}, {"java_version_hint", java.version_hint}},
         .exit_code = -1,
         .extra = fields});
     fields["fop_mode"] = mode;
@@ -145,11 +154,15 @@ std::vector<std::string> own_fop()
 Job find_fop()
 {
     if (auto own = own_fop(); !own.empty())
-        return {.command = std::move(own)};
+        return {.command = std::move(own), .versions = {{"fop_mode", "embedded_classpath"}}};
     if (auto configured = split_command(platform::environment(FOP_COMMAND)); !configured.empty())
-        return {.command = std::move(configured), .environment = java_environment()};
+        return {.command = std::move(configured),
+            .environment = java_environment(),
+            .versions = {{"fop_mode", "env_cmd"}}};
     if (const auto installed = platform::find_program("fop"))
-        return {.command = {from_path(*installed)}, .environment = java_environment()};
+        return {.command = {from_path(*installed)},
+            .environment = java_environment(),
+            .versions = {{"fop_mode", "system_cmd"}}};
     throw PageError("Apache FOP fehlt in den Programmdateien. Bitte Orvedo neu installieren.");
 }
 
@@ -186,11 +199,16 @@ void print(const PageRequest& request, const fs::path& folder, const fs::path& f
     job.timeout = request.time_limit;
     job.cancelled = request.cancelled;
     job.working_folder = pdf.parent_path();
-    job.versions = {{"component", "incoming_page"}};
+    job.versions.update({{"pipeline", PIPELINE}, {"bundle_id", get_current_bundle_id()}});
     const auto run = JobRunner(6000).run(job);
     // It ends well after warnings, and sometimes without having written anything.
     if (!run.succeeded() || !is_file(pdf) || fs::file_size(pdf) == 0)
         report_failure(run, "FOP");
+    record_run({.event = "incoming_visualization_pdf.completed",
+        .command = job.command,
+        .versions = job.versions,
+        .exit_code = run.exit_code,
+        .duration_sec = run.duration_sec});
 }
 
 }
@@ -204,6 +222,11 @@ DrawnPage draw_page(const PageRequest& request)
         files["out_pdf"] = from_path(request.target.filename());
     const auto fail = [&](const std::exception& error, const std::string& message) {
         log_view_step(event + "error", files, &error);
+        if (is_pdf)
+            record_run({.event = "incoming_visualization_pdf.failed",
+                .versions = {{"pipeline", PIPELINE}},
+                .exit_code = -1,
+                .extra = {{"error_type", sanitize_exception(error).name}, {"error", error.what()}}});
         return DrawnPage{.message = message};
     };
     log_view_step(event + "start", files);

@@ -146,6 +146,12 @@ bool store_check(const database::SQLiteStore& store, const std::string& incoming
     const auto report = keep(sales::KIND_INCOMING_VALIDATION_REPORT_XML, check.report_xml);
     meta["report_path"] = report;
     meta["report_html_path"] = keep(sales::KIND_INCOMING_VALIDATION_REPORT_HTML, check.report_html);
+    if (check.rules == Rules::pack) {
+        const auto summary = report.empty()
+            ? std::nullopt
+            : sales::resolve_artifact_path(incoming_id, sales::KIND_INCOMING_VALIDATION_REPORT_XML);
+        meta["report_summary_path"] = summary ? from_path(*summary) : "";
+    }
     // These stay among the logs of the computer that has checked.
     meta["report_svrl_path"] = from_path(check.svrl);
     meta["report_pdfa_path"] = from_path(check.report_pdfa);

@@ -11,12 +11,14 @@
 #include "pdf/letter/default_texts.h"
 #include "pdf/letter/payment_context.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_calculator.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/legal_name.h"
 #include "sales/document/position_row.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/tax_hints.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/form_load.h"
 #include "sales/form/party_forms.h"
 #include "sales/worth/payment_means.h"
@@ -125,6 +127,7 @@ void map_tax_representative(TaxRepresentative& representative, const Json& block
 
 std::string type_code_of(const Json& document)
 {
+    // Not `document_type`: other programs name a credit note here, which is an invoice all the same.
     const auto doc_type = to_upper(trimmed(first_text(document, {"doc.type", "doc.doc_type", "doc_type"})));
     if (doc_type == "CREDITNOTE" || doc_type == "GUTSCHRIFT" || doc_type == "CREDIT_NOTE")
         return "381";
@@ -215,9 +218,12 @@ std::string payment_terms(const Json& document, const std::string& due_date)
         return parse_date(due_date) ? fmt::format("{} {}", letter.t(key), letter.date(due_date))
                                     : std::string();
     };
-    if (way == sales::PaymentWay::direct_debit)
-        return with_discount_lines(text_or(on_day("LABEL_DEBIT_DATE"), sentence("PAYMENT_DEBIT")) + "\n"
-            + trimmed(pdf::with_net_terms(typed_terms(document), "")));
+    if (way == sales::PaymentWay::direct_debit) {
+        const auto debit = text_or(on_day("LABEL_DEBIT_DATE"), sentence("PAYMENT_DEBIT"));
+        const auto typed = trimmed(pdf::with_net_terms(typed_terms(document), ""));
+        // The terms of an imported invoice say it already.
+        return with_discount_lines(typed.starts_with(debit) ? typed : debit + "\n" + typed);
+    }
     if (const auto terms = agreed_terms(document); !terms.empty())
         return with_discount_lines(pdf::with_net_terms(terms, letter.t("TERMS_NET")));
     if (auto due = on_day("LABEL_DUE"); !due.empty())
@@ -254,13 +260,12 @@ void map_header(EInvoice& invoice, const Json& document)
 {
     const auto text
         = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
-    invoice.number = text({"invoice.number", "doc.document_number", "document_number"});
-    invoice.issue_date = first_date(document, {"invoice.date", "doc.document_date", "invoice.issue_date"});
+    invoice.number = sales::document_number(document);
+    invoice.issue_date = to_iso_date(sales::document_date(document));
     invoice.type_code = type_code_of(document);
-    invoice.currency = to_upper(
-        text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR"));
+    invoice.currency = sales::document_currency(document);
     invoice.buyer_reference = buyer_reference(document, invoice.buyer);
-    invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
+    invoice.due_date = to_iso_date(sales::document_due_date(document));
     invoice.payment_terms = payment_terms(document, invoice.due_date);
     if (!sales::nothing_to_pay(document).empty())
         invoice.due_date.clear();
@@ -356,11 +361,12 @@ void map_vat(std::string& category, Number& rate, const Json& item, const Json& 
 
 struct ItemKind {
     const char* fallback; // reason
+    const char* label; // of the letter
     CodeList codes; // others are refused by the official rules
 };
 
-constexpr ItemKind ALLOWANCE{"Rabatt", CodeList::allowance_reasons};
-constexpr ItemKind CHARGE{"Zuschlag", CodeList::charge_reasons};
+constexpr ItemKind ALLOWANCE{"Rabatt", "ALLOWANCE", CodeList::allowance_reasons};
+constexpr ItemKind CHARGE{"Zuschlag", "CHARGE", CodeList::charge_reasons};
 
 AllowanceCharge map_item(const Json& item, const ItemKind& kind)
 {
@@ -371,9 +377,19 @@ AllowanceCharge map_item(const Json& item, const ItemKind& kind)
     const auto code = sales::code_before_dash(text_at(item, "reason_code"));
     if (is_listed(kind.codes, code))
         result.reason_code = code;
-    result.reason = text_or(trimmed(first_text(item, {"reason", "reason_text"})),
-        result.reason_code.empty() ? kind.fallback : get_code_name(kind.codes, code));
+    result.reason = trimmed(first_text(item, {"reason", "reason_text"}));
     return result;
+}
+
+// Each needs a reason. The names of the codes are German.
+void complete_reasons(
+    std::vector<AllowanceCharge>& items, const ItemKind& kind, const pdf::LetterLanguage& letter)
+{
+    for (auto& item : items)
+        if (item.reason.empty())
+            item.reason = letter.code() != "de" ? letter.t(kind.label)
+                : item.reason_code.empty()      ? kind.fallback
+                                                : get_code_name(kind.codes, item.reason_code);
 }
 
 // A percentage may stand only together with its base, and only when the two give the amount.
@@ -402,7 +418,22 @@ std::vector<AllowanceCharge> map_line_items(const Json& line, const char* key, c
     return items;
 }
 
-std::vector<AllowanceCharge> map_document_items(const Json& document, const char* key, const ItemKind& kind)
+// A percentage over several VAT rates is stored as an amount for each, taken from the positions at that rate.
+void find_share(AllowanceCharge& item, const Json& entry, const std::vector<Line>& lines)
+{
+    const auto percent = first_number(get(entry, sales::PART_OF), {"percent"});
+    if (!percent)
+        return;
+    Decimal base;
+    for (const auto& line : lines)
+        if (line.vat_category == item.vat_category && line.vat_rate == item.vat_rate)
+            base += line.net_amount.value_or(Decimal());
+    item.percentage = percent;
+    item.base_amount = base;
+}
+
+std::vector<AllowanceCharge> map_document_items(
+    const Json& document, const char* key, const ItemKind& kind, const std::vector<Line>& lines)
 {
     const auto base = first_number(document, {"amounts.line_net", "amounts.subtotal_net"});
     std::vector<AllowanceCharge> items;
@@ -412,8 +443,9 @@ std::vector<AllowanceCharge> map_document_items(const Json& document, const char
         auto item = map_item(entry, kind);
         if (base)
             complete_amount(item, *base);
-        drop_idle_percentage(item);
         map_vat(item.vat_category, item.vat_rate, entry, document);
+        find_share(item, entry, lines);
+        drop_idle_percentage(item);
         if (!item.amount->is_zero())
             items.push_back(std::move(item));
     }
@@ -642,7 +674,9 @@ void leave_out_vat(EInvoice& invoice)
 std::vector<SupportingDocument> map_attachments(const Json& document, const AttachmentFinder& find_file)
 {
     const auto& attachments = get(document, "attachments");
-    const auto& items = attachments.is_object() ? get(attachments, "items") : attachments;
+    auto items = attachments.is_object() ? get(attachments, "items") : attachments;
+    if (items.is_object() && !items.empty()) // a single one
+        items = Json::array({items});
     std::vector<SupportingDocument> documents;
     for (const auto& entry : items.is_array() ? items : list_at(document, "attachments_list")) {
         const Json item = entry.is_string() ? Json{{"rel_path", entry}} : entry;
@@ -683,8 +717,14 @@ EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
     for (const auto& line : list_at(document, "lines"))
         if (++position; line.is_object())
             invoice.lines.push_back(map_line(line, position, document));
-    invoice.allowances = map_document_items(document, "allowances", ALLOWANCE);
-    invoice.charges = map_document_items(document, "charges", CHARGE);
+    invoice.allowances = map_document_items(document, "allowances", ALLOWANCE, invoice.lines);
+    invoice.charges = map_document_items(document, "charges", CHARGE, invoice.lines);
+    const auto complete = [&](auto& priced) {
+        complete_reasons(priced.allowances, ALLOWANCE, letter_language(document));
+        complete_reasons(priced.charges, CHARGE, letter_language(document));
+    };
+    std::ranges::for_each(invoice.lines, complete);
+    complete(invoice);
     deliver_to_buyer(invoice);
     put_signs(invoice, document);
     add_up(invoice, document);

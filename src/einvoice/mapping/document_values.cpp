@@ -17,22 +17,6 @@ namespace orvedo::einvoice {
 
 namespace {
 
-std::string to_iso_date(const std::string& text)
-{
-    if (const auto date = parse_date(text))
-        return to_iso(*date);
-    static const std::regex DAY_FIRST(R"((\d{1,2})([./-])(\d{1,2})\2(\d{2}|\d{4}))");
-    std::smatch parts;
-    if (!matches(text, parts, DAY_FIRST))
-        return {};
-    int year = std::stoi(parts[4]);
-    if (parts[4].length() == 2)
-        year += year < 50 ? 2000 : 1900;
-    const Date date{std::chrono::year(year), std::chrono::month(std::stoi(parts[3])),
-        std::chrono::day(std::stoi(parts[1]))};
-    return date.ok() && year >= 1900 && year <= 2100 ? to_iso(date) : std::string();
-}
-
 struct Word {
     std::string_view text;
     const char* code;
@@ -57,6 +41,22 @@ Number first_number(const Json& record, std::initializer_list<std::string_view> 
         if (const auto number = sales::stored_number(get_path(record, path)))
             return number;
     return std::nullopt;
+}
+
+std::string to_iso_date(const std::string& text)
+{
+    if (const auto date = parse_date(text))
+        return to_iso(*date);
+    static const std::regex DAY_FIRST(R"((\d{1,2})([./-])(\d{1,2})\2(\d{2}|\d{4}))");
+    std::smatch parts;
+    if (!matches(text, parts, DAY_FIRST))
+        return {};
+    int year = std::stoi(parts[4]);
+    if (parts[4].length() == 2)
+        year += year < 50 ? 2000 : 1900;
+    const Date date{std::chrono::year(year), std::chrono::month(std::stoi(parts[3])),
+        std::chrono::day(std::stoi(parts[1]))};
+    return date.ok() && year >= 1900 && year <= 2100 ? to_iso(date) : std::string();
 }
 
 std::string first_date(const Json& record, std::initializer_list<std::string_view> paths)

@@ -9,8 +9,9 @@ namespace orvedo::einvoice {
 
 // The first of these that is a number.
 Number first_number(const Json& record, std::initializer_list<std::string_view> paths);
-// The first date that is written at all, as 2026-01-31; empty when it is no existing day. Also reads 31.1.26,
-// 31/01/2026 and 31-01-2026.
+// A date as 2026-01-31; empty when it is no existing day. Also reads 31.1.26, 31/01/2026 and 31-01-2026.
+std::string to_iso_date(const std::string& text);
+// That of the first that is written at all.
 std::string first_date(const Json& record, std::initializer_list<std::string_view> paths);
 
 // ISO 3166-1 for a code or name; what names no country stays, for the checks to object to.

@@ -301,24 +301,27 @@ std::vector<Specification> get_specifications()
 {
     // Read again only when another bundle brings another file.
     static std::mutex mutex;
-    static std::filesystem::path read_path;
+    static std::optional<std::filesystem::path> read_path; // empty: no bundle has one
     static std::filesystem::file_time_type read_time;
     static std::vector<Specification> read;
 
-    const auto path = get_kosit_scenarios_path();
-    if (!path)
-        return built_in_specifications();
+    const auto path = get_kosit_scenarios_path().value_or(std::filesystem::path());
     std::error_code error;
-    const auto time = platform::write_time(*path, error);
+    const auto time = platform::write_time(path, error);
     const std::scoped_lock lock(mutex);
-    if (*path != read_path || time != read_time) {
+    if (path != read_path || time != read_time) {
+        read.clear();
         try {
-            read = read_scenarios(*path);
+            if (!path.empty())
+                read = read_scenarios(path);
         } catch (const std::exception& failure) {
             LOG.error("scenarios.xml nicht lesbar: {}", failure.what());
-            read.clear();
         }
-        read_path = *path;
+        if (read.empty())
+            LOG.warning("{}",
+                path.empty() ? "scenarios.xml nicht gefunden - nutze Fallback-Werte"
+                             : "Keine CustomizationIDs gefunden - nutze Fallback");
+        read_path = path;
         read_time = time;
     }
     return read.empty() ? built_in_specifications() : read;

@@ -215,8 +215,11 @@ const Json& object_in(const Json& record, const char* key)
     return value;
 }
 
-template <class Group>
-std::vector<Group> read_list(const Json& record, const TermGroup<Group>& terms)
+// An entry may have the keys of `known`, and any at all where nothing is named: other programs add their own
+// to the lists of a line.
+template <class Group, class... Groups>
+std::vector<Group> read_list(
+    const Json& record, const TermGroup<Group>& terms, const TermGroup<Groups>&... known)
 {
     std::vector<Group> groups;
     const auto& list = get(record, terms.key);
@@ -228,8 +231,8 @@ std::vector<Group> read_list(const Json& record, const TermGroup<Group>& terms)
         const auto where = fmt::format("{}[{}]", terms.key, groups.size() + 1);
         if (!entry.is_object())
             throw InvalidRecord(where + " ist kein Objekt");
-        if constexpr (!std::is_same_v<Group, Line>)
-            check_keys(entry, where, {}, terms);
+        if constexpr (sizeof...(known) > 0)
+            check_keys(entry, where, {}, known...);
         read_terms(groups.emplace_back(), terms, entry, where);
     }
     return groups;
@@ -259,6 +262,17 @@ void use_first_places(Json& record, std::string_view group, const Json& values)
     }
 }
 
+// What a line lists may have the short keys of a form: "baseAmount".
+void use_long_keys(Json& line, const char* list, const std::string& prefix)
+{
+    if (!get(line, list).is_array())
+        return;
+    for (auto& entry : line[list])
+        for (const auto* key : {"amount", "baseAmount", "percentage", "reason", "reasonCode"})
+            if (const auto value = get(entry, key); !value.is_null())
+                set_path_if_empty(entry, prefix + to_lower(key), value);
+}
+
 Json with_first_places(const Json& source)
 {
     auto record = source;
@@ -267,8 +281,11 @@ Json with_first_places(const Json& source)
             use_first_places(record, group, values);
     if (record.contains("lines") && record["lines"].is_array())
         for (auto& line : record["lines"])
-            if (line.is_object())
+            if (line.is_object()) {
+                use_long_keys(line, "allowances", "Invoicelineallowance");
+                use_long_keys(line, "charges", "Invoicelinecharge");
                 use_first_places(line, "lines", Json(line));
+            }
     return record;
 }
 
@@ -289,6 +306,20 @@ Line read_line(Line line, const Json& record, const std::string& where)
     line.classifications = read_list(record, CLASSIFICATION_TERMS);
     line.attributes = read_list(record, ATTRIBUTE_TERMS);
     return line;
+}
+
+// Older files have a single one, with keys of several kinds.
+SupportingDocument single_document(const Json& attachment)
+{
+    const auto text
+        = [&](std::initializer_list<std::string_view> keys) { return first_text(attachment, keys); };
+    return {.reference
+        = text({"Supportingdocumentreference", "reference", "filename", "file_name", "name", "id"}),
+        .description = text({"Supportingdocumentdescription", "description", "note"}),
+        .location = text({"Externaldocumentlocation", "uri", "url"}),
+        .mime_code = text({"mimeCode", "mime", "mime_type"}),
+        .filename = text({"filename", "file_name"}),
+        .content = text({"Attacheddocument", "embedded", "base64"})};
 }
 
 void decode(SupportingDocument& document)
@@ -395,15 +426,18 @@ EInvoice einvoice_from_json(const Json& source)
     for (size_t i = 0; i < invoice.lines.size(); ++i)
         invoice.lines[i]
             = read_line(std::move(invoice.lines[i]), record["lines"][i], fmt::format("lines[{}]", i + 1));
-    invoice.allowances = read_list(record, ALLOWANCE_TERMS);
-    invoice.charges = read_list(record, CHARGE_TERMS);
-    invoice.vat_rows = read_list(record, VAT_ROW_TERMS);
-    invoice.preceding_invoices = read_list(record, PRECEDING_INVOICE_TERMS);
-    invoice.documents = read_list(record, DOCUMENT_TERMS);
-    std::ranges::for_each(invoice.documents, decode);
-
+    invoice.allowances = read_list(record, ALLOWANCE_TERMS, ALLOWANCE_TERMS, CHARGE_TERMS);
+    invoice.charges = read_list(record, CHARGE_TERMS, ALLOWANCE_TERMS, CHARGE_TERMS);
+    invoice.vat_rows = read_list(record, VAT_ROW_TERMS, VAT_ROW_TERMS);
+    invoice.preceding_invoices = read_list(record, PRECEDING_INVOICE_TERMS, PRECEDING_INVOICE_TERMS);
+    invoice.documents = read_list(record, DOCUMENT_TERMS, DOCUMENT_TERMS);
     if (get(record, "attachment").is_object())
         invoice.attachment = record["attachment"];
+    if (const auto single = single_document(invoice.attachment);
+        invoice.documents.empty() && single != SupportingDocument())
+        invoice.documents.push_back(single);
+    std::ranges::for_each(invoice.documents, decode);
+
     for (const auto& note : list_at(record, "notes"))
         invoice.further_notes.push_back(as_text(note));
     invoice.extension = object_at(record, "extension");

@@ -4,9 +4,8 @@
 #include "einvoice/outgoing/additions.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/snapshot_model.h"
 
 #include <algorithm>
 
@@ -59,8 +58,8 @@ const char* advice_for_draft(const Finding& finding)
 
 bool is_editable(const Json& document)
 {
-    return sales::can_edit(sales::normalize_doc_type(sales::snapshot_doc_type(document)),
-        sales::normalize_status(sales::document_status(document)));
+    return sales::can_edit(
+        sales::document_type(document), sales::normalize_status(sales::document_status(document)));
 }
 
 }

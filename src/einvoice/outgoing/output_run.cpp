@@ -32,10 +32,12 @@
 #include "platform/file.h"
 #include "platform/identity.h"
 #include "platform/process.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 
+#include <chrono>
 #include <fmt/format.h>
 
 namespace orvedo::einvoice {
@@ -208,6 +210,8 @@ public:
     OutputResult write(const fs::path& target)
     {
         target_ = target;
+        const auto start = std::chrono::steady_clock::now();
+        record("started", {{"step", "start"}});
         log_.info("START frozen={} embedded=True central_paths=True settings_store=True",
             is_packaged() ? "True" : "False");
         log_.info("XR_XML_GENERATE_START syntax={}", syntax());
@@ -234,7 +238,8 @@ public:
             if (!target.empty())
                 send_to(target);
         });
-        record(result);
+        record(
+            result.ok() ? "completed" : "failed", facts_of(result), std::chrono::steady_clock::now() - start);
         return result;
     }
 
@@ -279,6 +284,8 @@ private:
             log_.error("XR_XML_GENERATE_FAIL syntax={} err={}", syntax(), reason);
         }
     }
+
+    bool is_draft() const { return sales::document_status(job_.snapshot) == sales::DocumentStatus::DRAFT; }
 
     std::string syntax() const { return to_text(effective_syntax(job_.snapshot, format_)); }
 
@@ -354,12 +361,11 @@ private:
         if (job_.snapshot_id.empty() || !job_.repository)
             throw Stopped{
                 Failure::letter_not_made, "Die Rechnung ist nicht gespeichert.", "missing_snapshot_id"};
-        const auto number = document_number(job_.snapshot);
-        const bool is_draft = text_at(job_.snapshot, "meta.status") == sales::DocumentStatus::DRAFT;
+        const auto number = sales::document_number(job_.snapshot);
         auto letter = pdf::ensure_base_pdf({.snapshot_id = job_.snapshot_id,
                                                .doc_id = number,
                                                .file_stem = number,
-                                               .force_refresh = is_draft},
+                                               .force_refresh = is_draft()},
             *job_.repository, pdf::PDFGeneratorBridge({.window = {.editor_logo_path = job_.logo_path}}));
         if (letter.ok)
             return std::move(letter.file);
@@ -386,6 +392,7 @@ private:
             judge_by_validator();
         else
             result_.guideline_id = read_guideline_id(result_.file); // both verdicts stay unset
+        digest_ = short_digest(xml);
         stop_if_cancelled();
     }
 
@@ -492,6 +499,10 @@ private:
         }
         log_.info("TARGET_WRITE_OK target={}", from_path(target));
         const auto written = std::exchange(result_.file, target);
+        if (is_draft())
+            result_.notes.push_back(
+                "Die Rechnung ist noch ein Entwurf. Bitte setzen Sie sie auf „Final“, bevor Sie "
+                "die Datei versenden: Sonst fehlt sie in Mahnwesen und Export.");
         switch (format_.kind) {
         case OutputKind::xrechnung:
             copy_attachments(result_, job_.snapshot, target);
@@ -504,18 +515,32 @@ private:
         }
     }
 
-    void record(const OutputResult& result) const
+    Json facts_of(const OutputResult& result) const
     {
-        const auto yes = [](const std::optional<bool>& verdict) { return verdict.value_or(false); };
+        return {{"guideline_id", result.guideline_id}, {"xsd_ok", result.xsd_ok.value_or(false)},
+            {"schematron_ok", result.schematron_ok.value_or(false)}, {"sha256_short", digest_},
+            {"hybrid_written", result.pdfa_ok.has_value()}, {"error_code", result.error_code}};
+    }
+
+    // A run for ZUGFeRD; an XRechnung has a log of its own.
+    void record(
+        const std::string& outcome, const Json& facts, std::chrono::duration<double> duration = {}) const
+    {
+        if (format_.kind == OutputKind::xrechnung)
+            return;
+        const bool is_pdf = format_.kind == OutputKind::zugferd_pdf;
+        const auto* service = is_pdf ? "zugferd_e2e_snapshot_service" : "zugferd_cii_generator_service";
+        const auto id = short_digest(job_.snapshot_id);
+        Json extra{{"snapshot_id_short", id}, {"profile", text_or(profile_.name, format_.profile)}};
+        extra.update(facts);
         try {
-            log_run_metadata({.event = result.ok() ? "zugferd_output.completed" : "zugferd_output.failed",
-                .command = {"zugferd_output"},
-                .versions = {{"component", "zugferd_output"}},
-                .hashes = {{"snapshot_id_short", short_digest(job_.snapshot_id)}},
+            log_run_metadata({.event = (is_pdf ? "zugferd_e2e_snapshot." : "zugferd_cii.generate.") + outcome,
+                .command = {service},
+                .versions = {{"component", service}},
+                .hashes = {{"snapshot_id_short", id}},
                 .exit_code = 0,
-                .extra = {{"profile", profile_.name}, {"guideline_id", result.guideline_id},
-                    {"xsd_ok", yes(result.xsd_ok)}, {"schematron_ok", yes(result.schematron_ok)},
-                    {"pdfa_ok", yes(result.pdfa_ok)}, {"error_code", result.error_code}}});
+                .duration_sec = duration.count(),
+                .extra = std::move(extra)});
         } catch (const std::exception& error) {
             LOG.warning("Lauf nicht aufgezeichnet: {}", error.what());
         }
@@ -529,15 +554,11 @@ private:
     fs::path temp_xml_;
     fs::path temp_report_; // the official one on it
     fs::path xml_; // inside the PDF
+    std::string digest_; // of the XML that was accepted
     ExportLog log_;
     OutputResult result_;
 };
 
-}
-
-std::string document_number(const Json& snapshot)
-{
-    return trimmed(first_text(snapshot, {"invoice.number", "doc.document_number", "document_number"}));
 }
 
 Syntax effective_syntax(const Json& snapshot, const OutputFormat& format)
@@ -548,7 +569,7 @@ Syntax effective_syntax(const Json& snapshot, const OutputFormat& format)
 
 std::string suggested_name(const Json& snapshot, const OutputFormat& format)
 {
-    const auto number = document_number(snapshot);
+    const auto number = sales::document_number(snapshot);
     return format.kind == OutputKind::xrechnung
         ? xrechnung_file_name(number, effective_syntax(snapshot, format))
         : format.kind == OutputKind::zugferd_xml ? zugferd_xml_name(number, format.profile)

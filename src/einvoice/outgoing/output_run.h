@@ -60,8 +60,6 @@ struct OutputResult {
     bool ok() const { return failure == Failure::none; }
 };
 
-// Empty for an invoice without number.
-std::string document_number(const Json& snapshot);
 // The syntax in which the invoice can leave.
 Syntax effective_syntax(const Json& snapshot, const OutputFormat& format);
 // What the file is called, with the document's number.

@@ -8,6 +8,7 @@
 #include "foundation/text.h"
 #include "pdf/render/attachment_files.h"
 #include "pdf/render/pdf_merge.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/form/form_load.h"
@@ -28,7 +29,7 @@ void attach(const OutputJob& job, const fs::path& file, const std::string& diges
 {
     if (!job.repository)
         throw std::runtime_error("Es ist keine Datenbank geöffnet.");
-    const auto number = document_number(job.snapshot);
+    const auto number = sales::document_number(job.snapshot);
     const auto attachments = job.repository->list_document_attachments("INVOICE", number);
     if (std::ranges::find(attachments, digest, &sales::DocumentAttachment::sha256) != attachments.end())
         return;
@@ -53,7 +54,7 @@ void keep_sent_file(
         if (has_former && former_digest.empty())
             throw std::runtime_error("Die frühere Datei ist nicht lesbar: " + from_path(*former_file));
         const bool is_new = former_digest != digest;
-        if (is_new && text_at(job.snapshot, "meta.status") != sales::DocumentStatus::DRAFT) {
+        if (is_new && sales::document_status(job.snapshot) != sales::DocumentStatus::DRAFT) {
             attach(job, *former_file, former_digest, former->created_at.substr(0, 10));
             result.notes.push_back("Die früher erzeugte Datei liegt jetzt bei den Anhängen der Rechnung.");
         }

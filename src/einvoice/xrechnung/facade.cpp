@@ -9,6 +9,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "sales/document/document_facts.h"
 
 #include <chrono>
 
@@ -63,7 +64,7 @@ XRechnungResult generate_xrechnung_xml(const Json& snapshot, const std::filesyst
         // Credit notes know only the other syntax.
         write(result, invoice, invoice.type_code == "381" ? Syntax::CII : Syntax::UBL,
             output_dir / to_path(safe_segment(name)));
-        result.metadata["doc_type"] = text_at(snapshot, "doc.type");
+        result.metadata["doc_type"] = sales::document_type(snapshot);
         if (validate && result.success)
             ask_validator(result);
     } catch (const std::exception& error) {

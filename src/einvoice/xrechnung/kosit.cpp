@@ -4,7 +4,6 @@
 #include "einvoice/bundles/validator_set.h"
 #include "einvoice/model/terms.h"
 #include "einvoice/xrechnung/specification.h"
-#include "foundation/event_log.h"
 #include "foundation/files/archive.h"
 #include "foundation/files/xml.h"
 #include "foundation/hash.h"
@@ -13,6 +12,7 @@
 #include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "foundation/private_text.h"
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/program/java.h"
 #include "foundation/safe_path.h"
@@ -74,6 +74,27 @@ const Wording& wording(Status status)
     return WORDINGS[static_cast<size_t>(status)];
 }
 
+// For support: each run and how it ended. A log that cannot be written stops nothing.
+void log_run(const char* level, const std::string& text)
+{
+    std::error_code ignored;
+    fs::create_directories(get_logs_root(), ignored);
+    std::ofstream(get_logs_root() / LOG_FILE, std::ios::app)
+        << fmt::format("{} - kosit - {} - {}\n", local_now_iso(), level, mask_private_text(text));
+}
+
+void log_outcome(const KositResult& result)
+{
+    if (!result.report_xml.empty())
+        log_run("DEBUG",
+            fmt::format("VARL-Report geparst: {} Issues, Stats: {} Errors, {} Warnings",
+                result.findings.size(), count(result.findings, Severity::error),
+                count(result.findings, Severity::warning)));
+    log_run(result.has_run() ? "INFO" : "ERROR",
+        fmt::format(
+            "{}: {} {}", from_path(result.xml_file.filename()), to_text(result.status), result.message));
+}
+
 bool has_program(const fs::path& folder)
 {
     std::error_code missing;
@@ -126,6 +147,8 @@ public:
 
     std::vector<KositResult> run()
     {
+        for (const auto& result : results_)
+            log_run("INFO", "Validiere Datei: " + from_path(result.xml_file.filename()));
         try {
             std::set<std::string> names;
             for (auto& result : results_)
@@ -138,6 +161,7 @@ public:
         } catch (const std::exception& error) {
             end_all(Status::error, std::string("Fehler: ") + error.what());
         }
+        std::ranges::for_each(results_, log_outcome);
         return std::move(results_);
     }
 
@@ -217,8 +241,6 @@ private:
             result->java_has_failed = true;
         }
         LOG.error("Exit code {}: {}", job.exit_code, cause);
-        std::ofstream(get_safe_log_path(LOG_FILE), std::ios::app)
-            << fmt::format("{} - kosit - ERROR - Exit code {}: {}\n", local_now_iso(), job.exit_code, cause);
     }
 
     static void read_report(KositResult& result, const fs::path& folder)

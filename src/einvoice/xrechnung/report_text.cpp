@@ -1,6 +1,7 @@
 #include "einvoice/xrechnung/report_text.h"
 
 #include "einvoice/xrechnung/report.h"
+#include "foundation/files/text_encoding.h"
 #include "foundation/files/xml.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
@@ -159,6 +160,10 @@ std::string referenced_text(std::string_view name)
     const auto [end, error] = std::from_chars(name.data(), name.data() + name.size(), point, hex ? 16 : 10);
     if (error != std::errc() || end != name.data() + name.size())
         return {};
+    // In HTML these mean the letters of Windows-1252: "&#150;" is a dash.
+    if (point >= 0x80 && point < 0xA0)
+        if (auto letter = decode_text(std::string(1, static_cast<char>(point))))
+            return std::move(*letter);
     if (point == 0 || point > 0x10FFFF || (point >= 0xD800 && point < 0xE000))
         point = 0xFFFD;
     return from_code_points(std::u32string(1, static_cast<char32_t>(point)));

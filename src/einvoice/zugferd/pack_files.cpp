@@ -20,8 +20,6 @@ namespace fs = std::filesystem;
 const Logger LOG("zugferd_pack");
 
 constexpr std::uintmax_t LARGEST_FILE = 128 * 1024 * 1024;
-// Longer paths cannot be opened on Windows.
-constexpr size_t LONGEST_PATH = 258;
 constexpr UnzipLimits LIMITS_OF_PACKAGE{.megabytes = 1024, .entries = 50'000, .longest_path = LONGEST_PATH};
 
 constexpr std::string_view BANNED_EXTENSIONS[]

@@ -22,6 +22,9 @@ struct PackError : std::runtime_error {
 inline constexpr const char* PACK_DESCRIPTOR = "profilepack.json";
 inline constexpr const char* PACK_MANIFEST = "manifest.sha256.json";
 
+// Longer paths cannot be opened on Windows.
+inline constexpr size_t LONGEST_PATH = 258;
+
 enum class PackageKind { information_package, profile_pack };
 
 // Unpacks a package from outside, with limits, and refuses programs in it. Throws PackError.

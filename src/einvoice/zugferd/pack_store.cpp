@@ -154,6 +154,14 @@ std::string category_of(const std::exception& error)
     return system && system->code() == std::errc::permission_denied ? "permission_denied" : "runtime_error";
 }
 
+// A pack lies deeper than where it was unpacked.
+void require_short_paths(const fs::path& pack, const fs::path& target)
+{
+    for (const auto& name : files_below(pack))
+        if (to_code_points(from_path(target / to_path(name))).size() > LONGEST_PATH)
+            throw PackError("path_too_long", name);
+}
+
 // The pack may lie in one more folder.
 fs::path pack_root_in(const fs::path& folder)
 {
@@ -259,6 +267,7 @@ PackInfo ZugferdPackManager::install(const fs::path& zip_path, Installation& run
     auto row = row_of(id);
     const auto target = dir_of(id);
     if (!fs::is_directory(target) || !verify_pack(target).ok()) {
+        require_short_paths(fresh, target);
         run.commit_mode = commit(fresh, target);
         row = {{"installed_utc", utc_now_iso()}};
     }

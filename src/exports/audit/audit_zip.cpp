@@ -3,6 +3,7 @@
 #include "exports/audit/audit_tables.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/package.h"
+#include "foundation/event_log.h"
 #include "foundation/files/csv.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -173,14 +174,19 @@ ExportPart write_audit_zip(const ExportJob& job, const AuditFilter& filter)
 
     report.target = package.finish();
     report.records_count = static_cast<int>(log.count());
-    report.checksum_sha256 = sha256_file(report.target).value_or("");
+    *report.checksum_sha256 = sha256_file(report.target).value_or("");
     return {std::move(report), std::move(outcome)};
 }
 
 ExportOutcome export_gobd_audit_zip(const ExportJob& job, const AuditFilter& filter)
 {
+    log_safe_event("export.start",
+        {{"ok", true}, {"export_type", "gobd_audit_zip"}, {"date_from", first_day(job.period)},
+            {"date_to", last_day(job.period)}});
     auto [report, outcome] = write_audit_zip(job, filter);
     ExportProtocolWriter(job.source).write_protocol(report);
+    log_safe_event("export.done",
+        {{"ok", true}, {"export_type", "gobd_audit_zip"}, {"target", from_path(report.target)}});
     outcome.path = report.target;
     return outcome;
 }

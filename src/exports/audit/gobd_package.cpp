@@ -7,6 +7,7 @@
 #include "exports/runs/listed_documents.h"
 #include "exports/runs/protocol.h"
 #include "exports/runs/stored_files.h"
+#include "foundation/event_log.h"
 #include "foundation/file_uri.h"
 #include "foundation/files/csv.h"
 #include "foundation/json_access.h"
@@ -305,7 +306,7 @@ ExportPart add_gobd_package(const Package& root, const ExportJob& job, const sal
     });
     root.add_listing("meta/checksums.sha256", render_checksums);
     report.records_count = static_cast<int>(count);
-    add_protocol(root, report);
+    add_protocol(root, report, "meta/checksums.sha256");
     ExportOutcome outcome{.lines = {fmt::format("Rechnungen: {}", count)}, .missing = folders.missing()};
     if (job.period.first || job.period.last)
         std::ranges::move(invoices_left_out(job), std::back_inserter(outcome.missing));
@@ -316,10 +317,13 @@ ExportOutcome export_gobd_package(const ExportJob& job, const sales::ArchiveFilt
 {
     if (!std::filesystem::is_directory(job.target))
         throw ExportError("Zielordner für GoBD-Export ist ungültig.");
+    log_safe_event("export.start", {{"ok", true}, {"export_type", "gobd_package"}});
     const Package package(Package::Form::folder, job.target / to_path(gobd_package_name()), job);
     auto [report, outcome] = add_gobd_package(package, job, filter);
     outcome.path = report.target = package.finish();
     ExportProtocolWriter(job.source).write_protocol(report);
+    log_safe_event(
+        "export.done", {{"ok", true}, {"export_type", "gobd_package"}, {"items_count", package.size()}});
     return outcome;
 }
 

@@ -1,11 +1,13 @@
 #include "exports/audit/idea_export.h"
 
 #include "exports/audit/audit_tables.h"
+#include "exports/runs/booked_invoices.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/known_customers.h"
 #include "exports/runs/left_out.h"
 #include "exports/runs/listed_documents.h"
 #include "exports/runs/package.h"
+#include "foundation/event_log.h"
 #include "foundation/files/csv.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
@@ -66,7 +68,8 @@ struct IdeaTables {
 class TableReader {
 public:
     TableReader(const ExportJob& job, const std::string& status_filter)
-        : job_(job), status_filter_(status_filter), known_(*job.source.store)
+        : job_(job), status_filter_(status_filter), known_(*job.source.store),
+          all_(list_invoices(job.source)), booked_(job, all_)
     {
     }
 
@@ -90,7 +93,7 @@ private:
 
     std::vector<sales::ArchiveRow> wanted_invoices() const
     {
-        auto rows = list_invoices(job_.source);
+        auto rows = all_;
         std::set<std::string> known;
         for (const auto& row : rows)
             known.insert(row.id);
@@ -132,11 +135,17 @@ private:
     {
         const auto* customer = known_.find(row.customer_number, row.customer, buyer);
         const auto customer_id = customer ? known_.id_of(*customer) : row.customer_number;
+        double deducted = 0.0;
+        for (const auto& payment : row.deducted)
+            deducted += payment.gross;
         tables_.invoices.push_back({{"invoice_id", row.number}, {"invoice_date", iso_day(row.date)},
             {"customer_id", customer_id}, {"customer_name", row.customer}, {"status", row.status},
             {"amount_net", signed_amount(row, row.net)}, {"amount_tax", signed_amount(row, row.tax)},
             {"amount_gross", signed_amount(row, row.amount)}, {"currency", text_or(row.currency, "EUR")},
-            {"debtor_number", customer ? customer->datev_debtor_number : ""}});
+            {"debtor_number", customer ? customer->datev_debtor_number : ""}, {"type_code", row.type_code},
+            {"preceding_invoice", row.preceding_number}, {"preceding_effect", row.preceding_effect},
+            {"amount_deducted", signed_amount(row, deducted)},
+            {"amount_revenue", booked_.revenue(row.id).to_double()}});
         if (!customer) {
             tables_.skipped.push_back(row.number);
             return;
@@ -173,6 +182,8 @@ private:
     const ExportJob& job_;
     const std::string& status_filter_;
     KnownCustomers known_;
+    std::vector<sales::ArchiveRow> all_;
+    BookedInvoices booked_;
     std::map<std::string, const parties::Customer*> customers_; // of the invoices, by the id in the tables
     std::set<std::string> known_articles_;
     IdeaTables tables_;
@@ -211,7 +222,16 @@ std::string readme(const ExportJob& job, const IdeaOptions& options, const IdeaT
         ? "- stammdaten_artikel.csv: nicht erzeugt (keine belastbare Artikeldatenbasis erkannt)\n"
         : fmt::format("- stammdaten_artikel.csv: {} Zeilen\n", tables.articles.size());
     text
-        += "\n## Hinweise\n"
+        += "\n## Abgleich mit dem DATEV-Export\n"
+           "- type_code: 380 Rechnung, 326 Abschlagsrechnung, 381 Gutschrift oder Storno, 384 Korrektur oder "
+           "Storno\n"
+           "- preceding_invoice: die Rechnung, die sie storniert oder berichtigt\n"
+           "- preceding_effect: REPLACES ersetzt diese Rechnung, CHANGES ändert sie um die Differenz, "
+           "RESTORES nimmt ihre Gutschrift zurück\n"
+           "- amount_deducted: Anzahlungen (brutto), die auf der Rechnung abgezogen sind\n"
+           "- amount_revenue: der Umsatz (brutto), den der DATEV-Export für sie bucht. Es fehlt darin, was "
+           "schon mit einer Abschlagsrechnung oder der ersetzten Rechnung gebucht ist.\n"
+           "\n## Hinweise\n"
            "- Dieser Export stellt die reale IDEA-/Z3-Prüfdatenbasis bereit (kein separater Fake-Z3-Modus).\n"
            "- UTF-8, Datum ISO 8601\n- checksums.sha256 enthält manifest.json, aber nicht sich selbst\n";
     if (!tables.skipped.empty())
@@ -292,10 +312,13 @@ ExportOutcome export_idea_pruefdaten(const ExportJob& job, const IdeaOptions& op
 {
     if (!std::filesystem::is_directory(job.target))
         throw ExportError("Zielordner für IDEA-Export ist ungültig.");
+    log_safe_event("export.start", {{"ok", true}, {"export_type", "idea_pruefdaten"}});
     const Package package(Package::Form::folder, job.target / to_path(idea_export_name()), job);
     auto [report, outcome] = add_idea_pruefdaten(package, job, options);
     outcome.path = report.target = package.finish();
     ExportProtocolWriter(job.source).write_protocol(report);
+    log_safe_event(
+        "export.done", {{"ok", true}, {"export_type", "idea_pruefdaten"}, {"items_count", package.size()}});
     return outcome;
 }
 

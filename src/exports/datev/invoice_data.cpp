@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/document_facts.h"
 #include "sales/files/artifact_store.h"
 #include "sales/worth/preceding.h"
 
@@ -32,14 +33,9 @@ DatevInvoiceData read_datev_invoice(
         return invoice;
     }
     invoice.snapshot_id = trimmed_at(snapshot, "meta.snapshot_id");
-    invoice.invoice_number = text_or(
-        first_of(snapshot, {"invoice.number", "doc.document_number", "document_number", "doc_id"}), id);
-    // First the date by which lists, and with them the period, know the invoice.
-    invoice.invoice_date = parse_date(first_of(snapshot,
-        {"invoice.document_date", "doc.document_date", "invoice.issue_date", "invoice.date", "dates.issue"})
-                                          .substr(0, 10));
-    invoice.currency = to_upper(text_or(
-        first_of(snapshot, {"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR"));
+    invoice.invoice_number = text_or(sales::document_number(snapshot), id);
+    invoice.invoice_date = parse_date(sales::document_date(snapshot).substr(0, 10));
+    invoice.currency = sales::document_currency(snapshot);
     invoice.mandant_label = first_of(snapshot, {"seller.company_name", "seller.name"});
     invoice.customer_number = first_of(snapshot,
         {"buyer.customer_number", "buyer.customer_id", "buyer.number", "customer.customer_number",

@@ -106,7 +106,7 @@ public:
 private:
     void add_list(const char* name, const ListTable& table, const char* label)
     {
-        root_.add_text(name, to_exact_csv(table));
+        root_.add_text(name, to_csv(table));
         lines_.push_back(fmt::format("{}: {}", label, table.rows.size()));
     }
 
@@ -185,6 +185,8 @@ private:
               "- Fehlerprotokoll: errors.json\n"
               "- Abgrenzung: Dieses DATEV-Steuerberater-Paket ist DATEV-zentriert und nicht identisch mit "
               "dem neutralen Steuerberater-Komplettpaket.\n"
+              "- Abgleich: Im IDEA-/Z3-Prüfdatenexport nennt die Spalte amount_revenue den Umsatz (brutto), "
+              "der hier für jede Rechnung gebucht ist.\n"
               "- Hinweise: PDF/XML stammen primär aus dem DB-Artefaktstore.\n";
     }
 

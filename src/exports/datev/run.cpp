@@ -18,6 +18,7 @@
 #include "platform/file.h"
 
 #include <algorithm>
+#include <array>
 #include <fmt/format.h>
 
 namespace orvedo::exports {
@@ -241,11 +242,22 @@ void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>&
 
 void DatevExport::warn_of_one_account_for_all()
 {
-    if (untaxed_.size() < 2)
-        return;
     std::vector<std::string> kinds;
     for (const auto& [reason, numbers] : untaxed_)
         kinds.push_back(reason + " (" + join(first_few({numbers.begin(), numbers.end()}), ", ") + ")");
+    constexpr const char* OF_EXPORTS = "8120"; // in the settings until somebody changes it
+    const auto account = trimmed(as_text(get(settings_.revenue_accounts_by_vat, "0.0")));
+    if (kinds.size() == 1 && account == OF_EXPORTS
+        && std::ranges::any_of(std::array{"AE", "K", "O"},
+            [&](const char* category) { return untaxed_.contains(untaxed_as({.untaxed = category})); }))
+        warn("DATEV_UNTAXED_ON_ONE_ACCOUNT",
+            fmt::format(
+                "Umsätze ohne Umsatzsteuer stehen auf dem Konto {}, das für Ausfuhren gilt: {}. Bitte "
+                "fragen Sie Ihren Steuerberater nach dem richtigen „Erlöskonto 0,0%“.",
+                OF_EXPORTS, kinds.front()),
+            "datev.extf700.revenue_accounts_by_vat");
+    if (kinds.size() < 2)
+        return;
     warn("DATEV_UNTAXED_ON_ONE_ACCOUNT",
         "Umsätze ohne Umsatzsteuer stehen auf einem Konto, gehören aber auf verschiedene: "
             + join(kinds, "; ") + ". Bitte sagen Sie es Ihrem Steuerberater.",
@@ -614,7 +626,8 @@ void DatevExport::write_protocol() const
                             .created_at = result_.created_at,
                             .filters = {{"mode", result_.mode}, {"mandant_id", result_.mandant_id},
                                 {"layout", result_.layout_profile}},
-                            .checksum_sha256 = main_file.empty() ? "" : sha256_file(main_file).value_or(""),
+                            .checksum_sha256 = std::make_shared<std::string>(
+                                main_file.empty() ? "" : sha256_file(main_file).value_or("")),
                             .error_details = join(left_out, "\n")},
             history_folder(result_));
 }

@@ -9,6 +9,7 @@
 #include "exports/packages/package_overview.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/protocol.h"
+#include "foundation/event_log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -202,6 +203,8 @@ ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job, const std
     datev.complete(report.target);
     documents.note_received(report);
     ExportProtocolWriter(job.source).write_protocol(report);
+    log_safe_event("export.done",
+        {{"ok", true}, {"export_type", "steuerberater_komplettpaket"}, {"target", from_path(report.target)}});
 
     ExportOutcome outcome{.path = report.target,
         .lines = {fmt::format("DATEV-Unterordner: {}", datev.is_included() ? "enthalten" : "nicht enthalten"),

@@ -10,6 +10,7 @@
 #include "exports/packages/package_overview.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/history.h"
+#include "foundation/event_log.h"
 #include "foundation/files/work_folder.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
@@ -19,6 +20,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <functional>
+#include <ranges>
 #include <set>
 
 namespace orvedo::exports {
@@ -113,12 +115,14 @@ public:
     {
         ExportOutcome outcome{.path = path};
         for (const auto& each : components_) {
-            outcome.lines.push_back(fmt::format("{}: {}", each.label,
+            const std::string name // as the window calls it
+                = std::string_view(each.key) == "idea_export" ? "IDEA-/Z3-Prüfungsdatenexport" : each.label;
+            outcome.lines.push_back(fmt::format("{}: {}", name,
                 each.is_included()       ? "enthalten"
                     : each.error.empty() ? "nicht enthalten"
                                          : "nicht enthalten (" + each.error + ")"));
             if (!each.is_included())
-                outcome.missing.emplace_back(each.label);
+                outcome.missing.push_back(name);
         }
         std::set<std::string> named; // two parts may lack the same
         for (auto& part : parts_) {
@@ -155,6 +159,11 @@ private:
         ListTable table{{"export_id", "export_type", "status", "created_at", "source", "target_path",
                             "report_path", "zip_path"},
             {}};
+        const auto target = from_path(zip_path(job_.target));
+        for (const auto& [report, outcome] : parts_ | std::views::reverse) // recorded when the package stands
+            if (is_in_period(job_.period, report.created_at))
+                table.rows.push_back({report.export_id, report.export_type, report.status, report.created_at,
+                    "history_json (local)", target, "", target});
         constexpr size_t NEWEST = 500;
         for (const auto& run : ExportHistoryService(job_.source.store->db_path()).list_export_runs(NEWEST))
             if (iso_day(run.created_at).empty() || is_in_period(job_.period, run.created_at))
@@ -185,10 +194,13 @@ ExportOutcome export_pruefungs_komplettpaket(const ExportJob& job)
     auto manifest = audit.manifest();
     const auto log = manifest;
     manifest["files"] = Json::array();
-    add_manifest(
-        root, manifest, [](const std::string& path) { return describe_file(path, CATEGORIES, "Sonstiges"); });
+    add_manifest(root, manifest,
+        [](const std::string& path) { return describe_file(path, CATEGORIES, "Sonstiges"); }, {});
     root.add_text("manifest/export_log.json", to_pretty_json(log));
-    return audit.complete(package.finish());
+    auto outcome = audit.complete(package.finish());
+    log_safe_event("export.done",
+        {{"ok", true}, {"export_type", "pruefungs_komplettpaket"}, {"target", from_path(outcome.path)}});
+    return outcome;
 }
 
 }

@@ -9,6 +9,7 @@
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
 #include "finance/bank/negligible.h"
+#include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
@@ -420,6 +421,8 @@ ExportOutcome export_gobd_belegpaket_full(const ExportJob& job)
     report.target = package.finish();
     exporter.note_received(report);
     ExportProtocolWriter(job.source).write_protocol(report);
+    log_safe_event("export.done",
+        {{"ok", true}, {"export_type", "gobd_belegpaket_full"}, {"target", from_path(report.target)}});
     return {.path = report.target,
         .lines = {fmt::format("Ausgangsrechnungen: {}", counts.outgoing),
             fmt::format("Eingangsbelege: {}", counts.incoming),

@@ -24,7 +24,8 @@ void add_package_overview(const Package& root, const Period& period,
     constexpr const char* NAME = "paketuebersicht.csv";
     const auto range = text_or(first_day(period), "-") + ".." + text_or(last_day(period), "-");
     root.add_listing(NAME, [=](std::vector<PackedFile> files) {
-        files.push_back({.path = NAME});
+        const auto path = [](const PackedFile& file) { return fold(file.path); };
+        files.insert(std::ranges::upper_bound(files, fold(NAME), {}, path), {.path = NAME});
         ListTable table{{"rel_path", "artefaktkategorie", "kurzbeschreibung", "quelle", "zeitraum"}, {}};
         for (const auto& file : files)
             table.rows.push_back({file.path, describe_file(file.path, categories, "Sonstiges"),

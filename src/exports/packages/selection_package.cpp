@@ -4,9 +4,12 @@
 #include "exports/runs/file_names.h"
 #include "exports/runs/package.h"
 #include "exports/runs/stored_files.h"
+#include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/document_facts.h"
+#include "sales/document/document_ids.h"
 #include "sales/document/handed_out.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
@@ -51,10 +54,9 @@ public:
             return false;
         sales::keep_for_the_house(*snapshot);
         const auto snapshot_id = text_at(*snapshot, "meta.snapshot_id");
-        const auto number
-            = text_or(first_text(*snapshot, {"doc.document_id", "doc.document_number", "doc_id"}), id);
+        const auto number = text_or(sales::snapshot_primary_id(*snapshot), id);
         const auto base = choose_export_basename(number, id, snapshot_id, names_);
-        const auto status = first_text(*snapshot, {"meta.status", "status"});
+        const auto status = sales::document_status(*snapshot);
         const auto known_status = sales::normalize_status(status);
 
         Json paths = {{"snapshot", "snapshots/" + base + ".snapshot.json"}, {"pdf", nullptr}};
@@ -131,9 +133,8 @@ private:
             if (amount == 0.0)
                 amount = number_at(snapshot, path);
         Json item = {{"doc_type", doc_type_}, {"doc_id", doc["doc_id"]}, {"number", doc["document_number"]},
-            {"date", first_text(snapshot, {"doc.document_date", "dates.issue"})},
-            {"customer", text_at(snapshot, "buyer.name")}, {"amount", amount},
-            {"status", doc["status_normalized"]}, {"file_base", doc["file_base"]},
+            {"date", sales::document_date(snapshot)}, {"customer", text_at(snapshot, "buyer.name")},
+            {"amount", amount}, {"status", doc["status_normalized"]}, {"file_base", doc["file_base"]},
             {"snapshot_path", paths["snapshot"]}, {"doc_manifest_path", manifest_path}};
         for (const auto& [key, path] : paths.items())
             if (key != "snapshot")
@@ -169,6 +170,12 @@ ExportOutcome export_belegpaket_zip(const ExportJob& job, const std::string& doc
     if (ids.empty())
         throw ExportError("Keine Dokument-IDs angegeben");
 
+    const auto log = [&](const char* event, size_t items) {
+        log_safe_event(event,
+            {{"ok", true}, {"export_type", "belegpaket_zip"}, {"doc_type", doc_type},
+                {"items_count", items}});
+    };
+    log("export.start", ids.size());
     const auto started_at = local_now_iso();
     const Package package(Package::Form::zip, job.target, job);
     const auto root = package.below("Orvedo_Export_Mod1_" + file_stamp());
@@ -185,14 +192,15 @@ ExportOutcome export_belegpaket_zip(const ExportJob& job, const std::string& doc
             documents.add_failed(ids[i], database::describe_failure(error));
         }
     }
-    const auto written = ids.size() - outcome.missing.size() - documents.failed();
+    const auto items = ids.size() - outcome.missing.size();
     outcome.missing.insert(outcome.missing.end(), documents.missing().begin(), documents.missing().end());
     root.add_text("export_manifest.json",
         to_pretty_json({{"export_time", started_at}, {"tool_version", EXPORT_TOOL_VERSION},
             {"export_mode", "MODUS_1_BELEG"}, {"doc_type", doc_type}, {"doc_count", ids.size()},
             {"items", documents.take_items()}}));
     outcome.path = package.finish();
-    outcome.lines = {fmt::format("Dokumente: {} von {}", written, ids.size())};
+    log("export.done", items);
+    outcome.lines = {fmt::format("Dokumente: {} von {}", items - documents.failed(), ids.size())};
     return outcome;
 }
 

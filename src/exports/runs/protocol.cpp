@@ -43,7 +43,7 @@ Json protocol_of(const ExportReport& report)
         {"created_at", report.created_at}, {"finished_at", local_now_iso()},
         {"period", {{"from", first_day(report.period)}, {"to", last_day(report.period)}}},
         {"records_count", report.records_count}, {"filters", report.filters},
-        {"checksum_sha256", report.checksum_sha256}, {"error_details", report.error_details}};
+        {"checksum_sha256", *report.checksum_sha256}, {"error_details", report.error_details}};
 }
 
 std::string text_of(const Json& protocol)
@@ -170,12 +170,16 @@ void ExportProtocolWriter::register_run(
             value("checksum_sha256"), to_json_line(protocol["filters"]), value("error_details")});
 }
 
-void add_protocol(const Package& package, ExportReport& report)
+void add_protocol(const Package& package, ExportReport& report, const std::string& checksums)
 {
     complete(report);
-    const auto protocol = protocol_of(report);
-    package.add_text(file_name(report.export_id, ".json"), to_pretty_json(protocol));
-    package.add_text(file_name(report.export_id, ".txt"), text_of(protocol));
+    package.add_listing(file_name(report.export_id, ".json"), [=](const std::vector<PackedFile>& files) {
+        for (const auto& file : files)
+            if (file.path == checksums)
+                *report.checksum_sha256 = file.sha256;
+        return to_pretty_json(protocol_of(report));
+    });
+    package.add_text(file_name(report.export_id, ".txt"), [=] { return text_of(protocol_of(report)); });
 }
 
 }

@@ -5,6 +5,7 @@
 #include "foundation/json.h"
 
 #include <filesystem>
+#include <memory>
 #include <string>
 
 namespace orvedo::exports {
@@ -19,7 +20,9 @@ struct ExportReport {
     std::filesystem::path target; // the file or folder that was written
     std::string created_at; // the time of the call when empty
     Json filters = Json::object();
-    std::string checksum_sha256;
+    // Of the main file: in a package of the list of checksums. That is written last, so that all copies of a
+    // report share what is learnt then.
+    std::shared_ptr<std::string> checksum_sha256 = std::make_shared<std::string>();
     std::string error_details;
 };
 
@@ -60,7 +63,9 @@ private:
     bool may_write_;
 };
 
-// The copy that a package carries. Gives the report its id and its time: hand it to `write_protocol` then.
-void add_protocol(const Package& package, ExportReport& report);
+// The copy that a package carries, to be added after its list of checksums. Gives the report its id and its
+// time: hand it to `write_protocol` when the package stands.
+void add_protocol(
+    const Package& package, ExportReport& report, const std::string& checksums = "checksums.sha256");
 
 }

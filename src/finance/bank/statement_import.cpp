@@ -68,8 +68,7 @@ std::vector<std::string> fingerprints_of(std::span<const StatementEntry> entries
 // Writes the transactions of one file through one prepared statement.
 class BookingWriter {
 public:
-    BookingWriter(
-        SQLite::Database& db, const File& file, const CsvProfile& csv, long long profile, long long run)
+    BookingWriter(SQLite::Database& db, const File& file, long long profile, long long run)
         : file_(file),
           insert_(db,
               "INSERT INTO bank_transactions (bank_profile_id, bank_import_run_id, tx_uid, tx_fingerprint,"
@@ -80,13 +79,12 @@ public:
         insert_.bind(1, static_cast<int64_t>(profile));
         insert_.bind(2, static_cast<int64_t>(run));
         // In this order for good; a transaction fills in its own.
-        refs_ = {{"csv_profile_id", text_or_null(csv.id)}, {"csv_profile_name", text_or_null(csv.name)},
-            {"csv_profile_label", text_or_null(csv.label)}, {"parser_refs", nullptr}, {"dkb", nullptr},
-            {"bank_reference", nullptr}, {"raw_transaction_code", nullptr},
-            {"account_owner_reference_raw", nullptr}, {"supplementary_details_raw", nullptr},
-            {"purpose_text_raw", nullptr}, {"purpose_text_normalized", nullptr},
-            {"source_format", statement_format_name(file.format)}, {"source_file_name", file.name},
-            {"import_run_id", run}};
+        refs_ = {{"csv_profile_id", nullptr}, {"csv_profile_name", nullptr}, {"csv_profile_label", nullptr},
+            {"parser_refs", nullptr}, {"dkb", nullptr}, {"bank_reference", nullptr},
+            {"raw_transaction_code", nullptr}, {"account_owner_reference_raw", nullptr},
+            {"supplementary_details_raw", nullptr}, {"purpose_text_raw", nullptr},
+            {"purpose_text_normalized", nullptr}, {"source_format", statement_format_name(file.format)},
+            {"source_file_name", file.name}, {"import_run_id", run}};
     }
 
     // False when the account has the transaction already.
@@ -124,6 +122,10 @@ private:
 
     const Json& references(const StatementEntry& entry, const std::string& reference)
     {
+        refs_["csv_profile_id"] = get(entry.refs, "csv_profile_id");
+        refs_["csv_profile_name"] = get(entry.refs, "csv_profile_name");
+        if (file_.format == StatementFormat::csv)
+            refs_["csv_profile_label"] = text_at(entry.refs, "csv_profile_label", "CSV");
         refs_["parser_refs"] = entry.refs;
         refs_["dkb"] = entry.dkb_fields;
         refs_["bank_reference"] = reference;
@@ -152,13 +154,13 @@ ImportReason reason_of(const ImportResult& result)
     return result.errors > 0 ? ImportReason::parse_warning : ImportReason::no_importable_rows;
 }
 
-void log_outcome(const ImportResult& result)
+void log_outcome(const ImportResult& result, const std::string& error_type = {})
 {
     log_safe_event("bank_import_" + to_lower(statement_format_name(*result.format)),
         {{"ok", result.status == "SUCCESS"}, {"status", result.status}, {"total", result.total},
             {"imported", result.imported}, {"duplicates", result.duplicates}, {"errors", result.errors},
             {"source_format", statement_format_name(*result.format)},
-            {"reason", REASONS[static_cast<int>(result.reason)]}});
+            {"reason", REASONS[static_cast<int>(result.reason)]}, {"error_type", error_type}});
 }
 
 ImportResult refused(std::string message)
@@ -166,15 +168,15 @@ ImportResult refused(std::string message)
     return {.status = "ERROR", .message = std::move(message)};
 }
 
-ImportResult failed(const database::SQLiteStore& store, const File& file, const std::string& message)
+ImportResult failed(const database::SQLiteStore& store, const File& file, const StatementError& error)
 {
-    ImportResult result{.status = "ERROR", .message = message, .format = file.format, .errors = 1};
+    ImportResult result{.status = "ERROR", .message = error.what(), .format = file.format, .errors = 1};
     auto db = store.conn();
     database::in_transaction(db, [&](SQLite::Database& db) {
         if (const auto run = BankImports::create_bank_import_run(db, file.name, file.hash))
-            finish_run(db, *run, result, Json::array({message}));
+            finish_run(db, *run, result, Json::array({result.message}));
     });
-    log_outcome(result);
+    log_outcome(result, sanitize_exception(error).name);
     return result;
 }
 
@@ -222,7 +224,7 @@ ImportResult store_statement(const database::SQLiteStore& store, const File& fil
         result.reason = ImportReason::likely_duplicates;
         return result; // without a commit, the run is not stored either
     }
-    BookingWriter writer(db, file, statement.csv_profile, profile_id, *run);
+    BookingWriter writer(db, file, profile_id, *run);
     for (size_t place = 0; place < statement.entries.size(); ++place) {
         const auto& entry = statement.entries[place];
         const int number = static_cast<int>(place) + 1;
@@ -262,7 +264,7 @@ ImportResult BankImportService::import_file(const std::filesystem::path& path, l
     try {
         statement = read_statement(file.format, content.text);
     } catch (const StatementError& error) {
-        return failed(store_, file, error.what());
+        return failed(store_, file, error);
     }
     return store_statement(store_, file, statement, profile_id, likely_duplicates);
 }

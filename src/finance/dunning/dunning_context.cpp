@@ -5,6 +5,7 @@
 #include "pdf/letter/letter_language.h"
 #include "pdf/letter/logo.h"
 #include "pdf/letter/payment_context.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/legal_name.h"
 #include "sales/form/outdated_parties.h"
 
@@ -56,13 +57,12 @@ Claim claim_of(const DunnedInvoice& invoice, const LetterTerms& terms)
 Json dunning_record(const Json& snapshot, const DunnedInvoice& invoice, const LetterTerms& terms,
     const Claim& claim, Date today)
 {
-    const auto due_text = trimmed(first_text(snapshot, {"invoice.due_date", "payment.due_date"}));
+    const auto due_text = sales::document_due_date(snapshot);
     const auto due = parse_any_date(due_text);
     const bool has_rate = terms.interest_mode == InterestMode::annual_rate;
     return {{"stage", terms.stage}, {"stage_label", dunning_stage_label(terms.stage)},
         {"invoice_number", invoice.number}, {"source_invoice", invoice.number},
-        {"dunning_number", invoice.letter_number},
-        {"invoice_date", first_text(snapshot, {"invoice.issue_date", "doc.document_date"})},
+        {"dunning_number", invoice.letter_number}, {"invoice_date", sales::document_date(snapshot)},
         {"dunning_date", to_german(today)}, {"dunning_date_iso", to_iso(today)},
         {"due_date", due ? to_german(*due) : due_text}, {"due_date_iso", due ? to_iso(*due) : due_text},
         {"open_amount", claim.open.to_double()}, {"paid_amount", invoice.paid.to_double()},

@@ -6,6 +6,8 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "sales/document/document_facts.h"
+#include "sales/document/document_ids.h"
 #include "sales/files/dunning_files.h"
 
 #include <fmt/format.h>
@@ -28,14 +30,12 @@ std::string file_stamp_with_microseconds()
 DunningLetter read_dunning_letter(const Json& context)
 {
     DunningLetter letter;
-    letter.number = first_text(context,
-        {"dunning.dunning_number", "dunning.invoice_number", "invoice.number", "doc.document_number",
-            "doc.document_id"});
-    if (letter.number.empty())
-        letter.number = "Unbekannt";
+    letter.number = text_or(text_or(first_text(context, {"dunning.dunning_number", "dunning.invoice_number"}),
+                                sales::document_number(context)),
+        "Unbekannt");
     letter.stage
         = as_int(get_path(context, "dunning.stage"), as_int(get_path(context, "dunning.stage_level"), 1));
-    letter.invoice_id = first_text(context, {"invoice.id", "doc.document_id", "doc.document_number"});
+    letter.invoice_id = text_or(text_at(context, "invoice.id"), sales::snapshot_primary_id(context));
     return letter;
 }
 

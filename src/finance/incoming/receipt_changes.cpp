@@ -1,5 +1,6 @@
 #include "finance/incoming/receipt_changes.h"
 
+#include "database/audit.h"
 #include "database/store_sql.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/reader.h"
@@ -321,6 +322,12 @@ std::string delete_receipt(const database::SQLiteStore& store, const std::string
         !refusal.empty())
         return refusal;
     IncomingDocuments(store).delete_incoming_document(document_id);
+    Json details;
+    for (const char* name :
+        {"invoice_number", "vendor_name_raw", "invoice_date", "amount_gross", "source_sha256"})
+        details[name] = get(*document, name);
+    database::emit_business_audit(
+        store.db_path(), "incoming_document_deleted", "incoming_document", document_id, details);
     return {};
 }
 

@@ -39,6 +39,13 @@ bool is_iso(std::string_view date)
     return date.size() == 10 && date[4] == '-' && date[7] == '-';
 }
 
+// Older documents have "14.03.2026". What is no date stays for people to read.
+std::string iso_day(std::string text)
+{
+    const auto day = text.empty() || is_iso(text) ? std::nullopt : parse_date(text);
+    return day ? to_iso(*day) : std::move(text);
+}
+
 // Tells which days are over. Long lists are nearly all in ISO form, where the texts compare as the days do.
 class PastDays {
 public:
@@ -165,7 +172,7 @@ std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
         if (!search.empty() && !contains(row.number, search) && !contains(row.customer, search))
             continue;
         items.push_back({document_id(row), std::move(row.number), std::move(row.customer),
-            std::move(row.customer_number), std::move(row.date), std::move(row.due_date),
+            std::move(row.customer_number), std::move(row.date), iso_day(std::move(row.due_date)),
             std::move(row.currency), std::move(payments[place]), row.status == sales::DocumentStatus::DRAFT,
             Decimal::from_double(signed_amount(row, row.amount)).rounded()});
     }

@@ -173,9 +173,10 @@ std::string_view xml_namespace(const xmlNode* element)
     return element->ns ? view(element->ns->href) : std::string_view();
 }
 
-std::string xml_attribute(const xmlNode* element, const char* name)
+std::string xml_attribute(const xmlNode* element, const char* name, const char* name_space)
 {
-    xmlChar* value = xmlGetNoNsProp(element, reinterpret_cast<const xmlChar*>(name));
+    xmlChar* value = xmlGetNsProp(
+        element, reinterpret_cast<const xmlChar*>(name), reinterpret_cast<const xmlChar*>(name_space));
     std::string text = trimmed(view(value));
     xmlFree(value);
     return text;

@@ -44,7 +44,7 @@ XmlDocument parse_foreign_xml_file(const std::filesystem::path& path, size_t lim
 std::string_view xml_name(const xmlNode* element); // without prefix
 std::string_view xml_namespace(const xmlNode* element);
 // An attribute's value without white space at both ends; empty when there is none.
-std::string xml_attribute(const xmlNode* element, const char* name);
+std::string xml_attribute(const xmlNode* element, const char* name, const char* name_space = nullptr);
 // The text before the first child element, trimmed.
 std::string xml_own_text(const xmlNode* element);
 // All text of an element and of those in it, or of an attribute, with single blanks.

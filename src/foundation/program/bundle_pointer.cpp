@@ -235,7 +235,8 @@ bool migrate_current_alias_to_pointer(const fs::path& bundles_root, const fs::pa
             write_current_bundle_id(bundles_root, from_path(target->filename()));
             changed = fs::remove(bundles_root / ALIAS);
         }
-        if (!autogen_root.empty())
+        const bool is_bundle = fs::is_directory(bundles_root / ALIAS); // with artefacts of its own
+        if (!autogen_root.empty() && !is_bundle)
             if (fs::exists(fs::symlink_status(autogen_root / ALIAS))) {
                 remove_tree(autogen_root / ALIAS); // a junction goes without what it leads to
                 changed = true;

@@ -1,6 +1,7 @@
 #include "foundation/program/debug_log.h"
 
 #include "foundation/json_access.h"
+#include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -52,8 +53,10 @@ DebugLog::DebugLog(const std::string& name) : name_("debug." + name)
         throw std::system_error(std::make_error_code(std::errc::io_error), from_path(path));
     const std::string rule(80, '=');
     for (const auto& line :
-        {rule, "Debug-Logger initialisiert: " + name, "Log-Datei: " + from_path(path), rule})
+        {rule, "Debug-Logger initialisiert: " + name, "Log-Datei: " + from_path(path), rule}) {
         info(line);
+        Logger(name_.c_str()).info("{}", line); // what follows may be business data and stays here
+    }
 }
 
 void DebugLog::write(const char* level, const std::string& message)

@@ -144,8 +144,8 @@ bool is_failclosed_db(const fs::path& db_path)
 
 fs::path get_artifact_db_path()
 {
-    if (const auto bound = get_active_context().db_path; !bound.empty())
-        return resolved(bound);
+    if (auto bound = get_active_context().db_path; !bound.empty())
+        return bound; // as the binding has found it: to look again, the share would have to answer
     return get_shared_db_path_optional().value_or(get_db_path());
 }
 

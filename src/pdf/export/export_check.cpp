@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 
 #include <algorithm>
@@ -117,8 +118,7 @@ ExportVerdict hard_check(
 
 PolicyVerdict validate_export_policy(const Json& snapshot, const std::string& doc_type)
 {
-    const auto stated = first_text(snapshot, {"status", "meta.status", "doc.status"});
-    const auto status = sales::normalize_status(stated.empty() ? "DRAFT" : stated);
+    const auto status = sales::normalize_status(sales::document_status(snapshot));
     const auto policy = sales::get_export_policy(doc_type, status);
     LOG.info("Export-Policy für {}/{}: {}", doc_type, status, policy);
     if (policy == "none")
@@ -151,8 +151,8 @@ std::string_view get_validation_policy(std::string_view doc_type, std::string_vi
 
 ExportVerdict validate_document_for_export(const Json& snapshot, sales::UserPrompt* prompt)
 {
-    const auto doc_type = text_or(text_at(snapshot, "meta.doc_type"), "INVOICE");
-    const auto status = text_or(text_at(snapshot, "meta.status"), "DRAFT");
+    const auto doc_type = sales::document_type(snapshot);
+    const auto status = text_or(sales::document_status(snapshot), "DRAFT");
     const auto policy = get_validation_policy(doc_type, status);
     LOG.info("validate_invoice_for_export: {}/{} → Policy: {}", doc_type, status, policy);
     return policy == "soft" ? soft_check(snapshot, prompt) : hard_check(snapshot, doc_type, status, prompt);

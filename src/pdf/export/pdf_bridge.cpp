@@ -17,6 +17,7 @@
 #include "pdf/render/pdf_merge.h"
 #include "pdf/render/temporary_output.h"
 #include "platform/identity.h"
+#include "sales/document/document_facts.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -88,11 +89,6 @@ void log_diagnostics(const Json& render, const std::string& doc_type, const fs::
         LOG.warning("tax_total is 0 or the amounts are missing");
 }
 
-std::string type_of(const Json& document)
-{
-    return text_or(to_upper(first_text(document, {"meta.doc_type", "doc.type", "doc.doc_type"})), "INVOICE");
-}
-
 struct Production {
     Json snapshot;
     std::string doc_type;
@@ -151,9 +147,7 @@ fs::path output_path(const Json& snapshot, const std::string& doc_type, const Pd
         folder = trimmed(window.editor_save_path);
     if (folder.empty())
         return {};
-    const auto number = trimmed(first_text(snapshot,
-        {"meta.document_number", "document_number", "doc.document_number", "doc.document_id",
-            "doc.invoice_number"}));
+    const auto number = sales::document_number(snapshot);
     return to_path(folder) / to_path(file_name_of(number.empty() ? doc_type + "_document" : number));
 }
 
@@ -176,7 +170,7 @@ PdfExportResult PDFGeneratorBridge::generate_pdf_from_editor(const Json& documen
 
 PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const fs::path& output)
 {
-    const auto doc_type = type_of(document);
+    const auto doc_type = sales::document_type(document);
     if (doc_type != "INVOICE" && doc_type != "OFFER" && doc_type != "OC")
         return {false, "Unbekannter Dokumenttyp: " + doc_type};
     Production job;
@@ -258,7 +252,7 @@ bool PDFGeneratorBridge::generate_pdf_from_snapshot(
     try {
         Production job;
         job.snapshot = snapshot;
-        job.doc_type = type_of(snapshot);
+        job.doc_type = sales::document_type(snapshot);
         job.output = output;
         job.templates_dir = templates_dir_;
         job.pdf_variant = options.pdf_variant;

@@ -7,6 +7,7 @@
 #include "pdf/letter/render_snapshot.h"
 #include "pdf/render/html_renderer.h"
 #include "platform/file.h"
+#include "sales/document/document_facts.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -41,10 +42,10 @@ Json render(const std::string& job_file)
     const RenderFolders folders{
         to_path(trimmed_at(job, "templates_dir")), to_path(trimmed_at(job, "css_dir"))};
     const auto& document = object_at(job, "snapshot");
-    const auto type = to_upper(first_text(document, {"doc.type", "meta.doc_type"}));
     // The same road as from the editor; a dunning letter comes with everything it says.
-    const auto prepared
-        = type == "DUNNING" ? document : prepare_for_rendering(document, text_or(type, "INVOICE"));
+    const auto prepared = text_at(document, "doc.type") == "DUNNING"
+        ? document
+        : prepare_for_rendering(document, sales::document_type(document));
     const bool ok
         = render_pdf_from_snapshot(prepared, to_path(output), folders, trimmed_at(job, "pdf_variant"));
     return {{"ok", ok}, {"output_path", output}};

@@ -10,6 +10,7 @@
 #include "pdf/letter/payment_context.h"
 #include "pdf/letter/render_context.h"
 #include "platform/file.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/snapshot_model.h"
 
@@ -27,8 +28,6 @@ struct FlatKey {
 };
 
 constexpr FlatKey TEXTS[] = {
-    {"doc_number", "doc.document_number"},
-    {"doc_date", "doc.document_date"},
     {"doc_id", "doc.id"},
     {"seller_name", "seller.name"},
     {"seller_street", "seller.street"},
@@ -52,7 +51,6 @@ constexpr FlatKey TEXTS[] = {
 };
 
 constexpr FlatKey INVOICE_TEXTS[] = {
-    {"due_date", "invoice.due_date"},
     {"service_date", "invoice.service_date"},
     {"service_period_start", "invoice.service_period_start"},
     {"service_period_end", "invoice.service_period_end"},
@@ -113,7 +111,7 @@ void add_offer_schedule(Json& context, const Json& snapshot)
 
 void add_payment(Json& context, const Json& snapshot, bool is_offer)
 {
-    const auto due_date = resolve_due_date(snapshot);
+    const auto due_date = sales::document_due_date(snapshot);
     auto payment_text = fill_payment_text(text_at(snapshot, "texts.payment_text"), due_date);
     if (payment_text.empty() && !due_date.empty())
         payment_text = fmt::format("Zahlung bis {}.", due_date);
@@ -157,6 +155,8 @@ Json base_context(const Json& snapshot, const std::string& doc_type)
         context[list] = list_at(snapshot, list);
     context["doc_type"] = doc_type;
     copy_texts(context, snapshot, TEXTS);
+    context["doc_number"] = sales::document_number(snapshot);
+    context["doc_date"] = sales::document_date(snapshot);
     context["lang"] = text_or(first_text(snapshot, {"doc.language", "meta.language"}), "de");
     context["lines"] = map_lines(get(snapshot, "lines"));
 
@@ -164,7 +164,7 @@ Json base_context(const Json& snapshot, const std::string& doc_type)
         context[total] = number_at(snapshot, fmt::format("amounts.{}", total));
     const double payable = number_at(snapshot, "amounts.payable");
     context["payable"] = payable != 0.0 ? Json(payable) : context["total_gross"];
-    context["currency"] = text_or(first_text(snapshot, {"doc.currency", "amounts.currency"}), "EUR");
+    context["currency"] = sales::document_currency(snapshot);
     context["tax_rates"] = list_at(snapshot, "amounts.by_tax_rate");
 
     context["pdf_lang"] = text_or(first_text(snapshot, {"settings.pdf_lang"}), as_text(context["lang"]));
@@ -183,8 +183,9 @@ void add_invoice_keys(Json& context, const Json& snapshot)
     require_records(snapshot, {"invoice"});
     context["invoice"] = object_at(snapshot, "invoice");
     copy_texts(context, snapshot, INVOICE_TEXTS);
-    context["invoice_number"] = first_text(snapshot, {"invoice.number", "doc.document_number"});
-    context["invoice_date"] = first_text(snapshot, {"invoice.issue_date", "doc.document_date"});
+    context["due_date"] = sales::document_due_date(snapshot);
+    context["invoice_number"] = sales::document_number(snapshot);
+    context["invoice_date"] = sales::document_date(snapshot);
     if (context["buyer_reference"].is_structured()) {
         LOG.error("invoice.buyer_reference ist Dict - muss String sein!");
         context["buyer_reference"] = "";
@@ -206,8 +207,8 @@ void add_invoice_keys(Json& context, const Json& snapshot)
 void add_offer_keys(Json& context, const Json& snapshot)
 {
     context["offer"] = object_at(snapshot, "offer");
-    context["offer_number"] = first_text(snapshot, {"offer.number", "doc.document_number"});
-    context["offer_date"] = first_text(snapshot, {"offer.date", "doc.document_date"});
+    context["offer_number"] = sales::document_number(snapshot);
+    context["offer_date"] = sales::document_date(snapshot);
     context["valid_until"] = text_at(snapshot, "doc.valid_until");
     context["offer_specific_text"] = text_at(snapshot, "texts.offer_specific");
 }
@@ -215,8 +216,8 @@ void add_offer_keys(Json& context, const Json& snapshot)
 void add_oc_keys(Json& context, const Json& snapshot)
 {
     context["oc"] = object_at(snapshot, "oc");
-    context["oc_number"] = first_text(snapshot, {"oc.number", "doc.document_number"});
-    context["oc_date"] = first_text(snapshot, {"oc.date", "doc.document_date"});
+    context["oc_number"] = sales::document_number(snapshot);
+    context["oc_date"] = sales::document_date(snapshot);
     copy_texts(context, snapshot, OC_TEXTS);
 }
 
@@ -286,7 +287,7 @@ Json PDFContextMapper::snapshot_to_invoice_pdf_context(const Json& snapshot) con
 
 Json PDFContextMapper::snapshot_to_sales_pdf_context(const Json& snapshot) const
 {
-    const auto& meta = object_at(snapshot, "meta");
+    const auto& meta = object_at(snapshot, "meta"); // one that names no type is an offer here
     const auto doc_type = is_missing(meta, "doc_type") ? "OFFER" : text_at(meta, "doc_type");
     const auto file = "context_debug_" + text_or(to_lower(doc_type), "sales");
     Json context;

@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/formats.h"
 #include "pdf/letter/letter_parts.h"
+#include "sales/document/document_facts.h"
 #include "sales/worth/preceding.h"
 
 #include <fmt/format.h>
@@ -11,12 +12,6 @@
 namespace orvedo::pdf {
 
 namespace {
-
-std::string currency_of(const Json& document)
-{
-    const auto currency = to_upper(trimmed(first_text(document, {"doc.currency", "amounts.currency"})));
-    return currency.empty() ? "EUR" : currency;
-}
 
 // What is to be paid follows from these: none may silently count as nothing.
 void require_readable_amounts(const Json& document)
@@ -42,7 +37,7 @@ LetterKind letter_kind(std::string_view doc_type)
 Json build_letter(const Json& document, LetterKind kind, const LetterLanguage& language)
 {
     LetterSource source{document, kind, language, sales::resolve_invoice_kind(document),
-        currency_of(document), text_place(document, kind)};
+        sales::document_currency(document), text_place(document, kind)};
     require_readable_amounts(document);
     const auto total = decimal_at(document, "amounts.total_gross");
     source.turns_sign

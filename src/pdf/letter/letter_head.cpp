@@ -1,6 +1,8 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "pdf/letter/letter_parts.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/party_forms.h"
 
@@ -122,10 +124,14 @@ void add_service_date(LabelledRows& rows, const LetterSource& source)
     const bool is_period = !from.empty() && !to.empty() && from != to;
     const auto delivered = source.language.date(trimmed_at(source.document, "delivery.date"));
     const auto served = text_or(source.language.period(from, to), delivered);
-    // Down payments are asked for before the work is done.
-    const auto label = source.invoice.variant == "DOWN_PAYMENT" ? "LABEL_SERVICE_PLANNED"
-        : is_period                                             ? "LABEL_SERVICE_PERIOD"
-                                                                : "LABEL_SERVICE_DATE";
+    // A down payment is asked for before the work is done, or for a part that is.
+    const auto last_day
+        = parse_date(text_or(text_or(to, from), trimmed_at(source.document, "delivery.date")));
+    const auto issued = parse_date(sales::document_date(source.document));
+    const bool is_done = last_day && issued && *last_day <= *issued;
+    const auto label = source.invoice.variant == "DOWN_PAYMENT" && !is_done ? "LABEL_SERVICE_PLANNED"
+        : is_period                                                         ? "LABEL_SERVICE_PERIOD"
+                                                                            : "LABEL_SERVICE_DATE";
     rows.add(label, served);
     if (delivered != served)
         rows.add("LABEL_DELIVERED", delivered);
@@ -160,11 +166,11 @@ Json information_block(const LetterSource& source)
     const auto date = [&](std::initializer_list<std::string_view> paths) {
         return source.language.date(trimmed(first_text(document, paths)));
     };
+    const auto issued = source.language.date(sales::document_date(document));
     LabelledRows rows(source);
     switch (source.kind) {
     case LetterKind::invoice:
-        rows.add(source.cancels() || source.credits() ? "LABEL_DATE" : "LABEL_INVOICE_DATE",
-            date({"invoice.issue_date", "invoice.date", "doc.document_date"}));
+        rows.add(source.cancels() || source.credits() ? "LABEL_DATE" : "LABEL_INVOICE_DATE", issued);
         add_service_date(rows, source);
         // An invoice made from an order confirmation counts on from its number; that is no invoice.
         if (const auto number = trimmed_at(document, "invoice.preceding_number");
@@ -173,11 +179,11 @@ Json information_block(const LetterSource& source)
         rows.add("LABEL_PRECEDING_DATE", date({"invoice.preceding_date"}));
         break;
     case LetterKind::offer:
-        rows.add("LABEL_OFFER_DATE", date({"offer.date", "doc.document_date"}));
+        rows.add("LABEL_OFFER_DATE", issued);
         rows.add("LABEL_VALID_UNTIL", date({"doc.valid_until", "offer.valid_until", "valid_until"}));
         break;
     case LetterKind::order_confirmation:
-        rows.add("LABEL_DATE", date({"oc.date", "doc.document_date"}));
+        rows.add("LABEL_DATE", issued);
         rows.add("LABEL_DELIVERY_DATE", date({"delivery.date"}));
         break;
     case LetterKind::dunning:
@@ -199,13 +205,12 @@ Json information_block(const LetterSource& source)
 std::string title_of(const LetterSource& source)
 {
     const auto& document = source.document;
-    const auto number
-        = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
+    const auto number = " " + sales::document_number(document);
     switch (source.kind) {
     case LetterKind::offer:
-        return source.t("TITLE_OFFER") + " " + number({"offer.number", "doc.document_number"});
+        return source.t("TITLE_OFFER") + number;
     case LetterKind::order_confirmation:
-        return source.t("TITLE_OC") + " " + number({"oc.number", "doc.document_number"});
+        return source.t("TITLE_OC") + number;
     case LetterKind::dunning: {
         const auto stage
             = source.t(fmt::format("TITLE_DUNNING_STAGE{}", as_int(get_path(document, "dunning.stage"))),
@@ -219,7 +224,7 @@ std::string title_of(const LetterSource& source)
     const auto title = source.invoice.has_own_title
         ? source.invoice.title
         : source.t("TITLE_INVOICE_" + source.invoice.variant, source.invoice.title);
-    return title + " " + number({"invoice.number", "doc.document_number"});
+    return title + number;
 }
 
 std::string register_line(const Json& seller)

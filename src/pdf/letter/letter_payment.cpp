@@ -2,6 +2,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/letter_parts.h"
 #include "pdf/letter/payment_context.h"
+#include "sales/document/document_facts.h"
 #include "sales/form/party_forms.h"
 #include "sales/worth/payment_means.h"
 
@@ -15,7 +16,7 @@ std::string due_date_of(const LetterSource& source)
 {
     const auto date = source.kind == LetterKind::dunning
         ? trimmed(first_text(source.document, {"dunning.new_deadline", "dunning.deadline"}))
-        : resolve_due_date(source.document);
+        : sales::document_due_date(source.document);
     return source.language.date(date);
 }
 
@@ -80,8 +81,7 @@ Json refund_rows(const LetterSource& source, const Decimal& amount)
     LabelledRows rows(source);
     rows.add("LABEL_AMOUNT", source.language.money(amount, source.currency), true);
     rows.add("LABEL_DEBIT_ACCOUNT", grouped_iban(trimmed_at(source.document, "buyer.bank_iban")));
-    rows.add(
-        "LABEL_REMITTANCE", trimmed(first_text(source.document, {"invoice.number", "doc.document_number"})));
+    rows.add("LABEL_REMITTANCE", sales::document_number(source.document));
     return rows.take();
 }
 

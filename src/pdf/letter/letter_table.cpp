@@ -168,7 +168,8 @@ Json position_row(const Json& line, size_t index, const LetterSource& source, De
         {"carried", index == 0 ? std::string() : language.amount(carried)},
     };
     carried += net;
-    row["carried_on"] = is_long(row) ? language.amount(carried) : std::string();
+    // Allowances and charges stand below the description, and so on the next page.
+    row["carried_on"] = is_long(row) ? language.amount(carried - adjustments.sum) : std::string();
     return row;
 }
 
@@ -283,12 +284,16 @@ void add_prepayments(Totals& totals, const LetterSource& source)
 {
     const auto& language = source.language;
     const auto settlement = sales::settle(source.document);
-    if (source.cancels() && settlement.prepayments.empty())
+    const auto& before = object_at(source.document, sales::SettledBefore::PATH);
+    const auto paid_before = source.amount(before, "paid");
+    const auto credited = source.amount(before, "credited");
+    const bool was_settled = !(paid_before + credited).is_zero();
+    if (source.cancels() && settlement.prepayments.empty() && !was_settled)
         return;
     const auto total = source.amount(source.document, "amounts.total_gross");
     // A cancelled final invoice gives back the down payments that it had taken off.
     const Decimal sign(settlement.gives_back != source.turns_sign ? 1 : -1);
-    const auto due = source.cancels() ? total + settlement.paid.gross * sign
+    const auto due = source.cancels() ? total + settlement.paid.gross * sign - paid_before - credited
         : source.turns_sign           ? total - settlement.paid.gross
                                       : settlement.amount_due().rounded();
 
@@ -303,14 +308,13 @@ void add_prepayments(Totals& totals, const LetterSource& source)
                                 : fmt::format("{} {} {}", source.t("PREPAYMENT"), source.t("DATED"), date),
             row.paid.gross * sign, note);
     }
-    const auto& credited = settlement.before.credited;
-    const auto paid = settlement.prepayments.empty() ? total - due - credited : settlement.before.paid;
+    const auto paid = settlement.prepayments.empty() ? total - due - credited : paid_before;
     if (!paid.is_zero())
         totals.add(source.t("ALREADY_PAID"), -paid);
     if (!credited.is_zero())
         totals.add(source.t("ALREADY_CREDITED"), -credited);
     if (source.cancels())
-        totals.add_strong("SUM_BALANCE", due);
+        totals.add_strong(was_settled ? "SUM_DUE" : "SUM_BALANCE", due);
     else if (!settlement.prepayments.empty() || due != total)
         totals.add_strong(due.is_negative() || source.credits() ? "SUM_REFUND" : "SUM_DUE",
             due.is_negative() && !source.credits() ? -due : due);
@@ -389,7 +393,11 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
     for (const auto& line : list_at(document, "lines"))
         if (decimal_at(line, "tax_rate").is_zero())
             add(own_reason(line));
-    if (sales::is_free_of_vat(document) && small_business.empty() && !all_say_why(document, "E"))
+    // Where the recipient owes the tax, it is not the small business that leaves it out.
+    const bool has_exempt = std::ranges::any_of(list_at(document, "lines"),
+        [&](const Json& line) { return sales::vat_category_of(line, document) == "E"; });
+    if (sales::is_free_of_vat(document) && has_exempt && small_business.empty()
+        && !all_say_why(document, "E"))
         add(source.t("HINT_SMALL_BUSINESS"));
     // What was typed for the whole invoice explains all of its category.
     const auto is_explained = [&](std::string_view category) {

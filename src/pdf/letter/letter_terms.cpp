@@ -2,6 +2,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/letter_parts.h"
 #include "pdf/letter/payment_context.h"
+#include "sales/document/document_facts.h"
 #include "sales/worth/payment_means.h"
 
 #include <algorithm>
@@ -76,7 +77,7 @@ void add_letter_terms(Json& letter, const LetterSource& source)
     const bool has_schedule = !list_at(source.document, "prepayments").empty();
     const bool is_settled = is_invoice && !sales::nothing_to_pay(source.document).empty();
     // An invoice names the day itself, and its payment block the terms.
-    if (!is_settled && (!is_invoice || resolve_due_date(source.document).empty()))
+    if (!is_settled && (!is_invoice || sales::document_due_date(source.document).empty()))
         rows.add("LABEL_TERMS_DAYS", payment_days(source));
     if (!is_settled)
         rows.add("LABEL_TERMS_METHOD", payment_method(source));

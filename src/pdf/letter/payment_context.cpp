@@ -4,7 +4,9 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "pdf/letter/epc_qr.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
+#include "sales/worth/payment_means.h"
 
 #include <fmt/format.h>
 #include <regex>
@@ -102,17 +104,6 @@ std::string payment_means_in_words(const std::string& code, const std::string& t
     return text.empty() ? code : capitalized_words(replace_all(replace_all(text, "_", " "), ".", " "));
 }
 
-std::string upper_at(const Json& snapshot, std::initializer_list<std::string_view> paths)
-{
-    return to_upper(trimmed(first_text(snapshot, paths)));
-}
-
-std::string payment_currency(const Json& snapshot)
-{
-    const auto currency = upper_at(snapshot, {"doc.currency", "amounts.currency"});
-    return currency.empty() ? "EUR" : currency;
-}
-
 std::string make_epc_qr(const Json& snapshot)
 {
     const auto& qr_setting = object_at(snapshot, "settings");
@@ -123,16 +114,20 @@ std::string make_epc_qr(const Json& snapshot)
     transfer.bank.iban = trimmed_at(snapshot, "payment.bank.iban");
     if (transfer.bank.iban.empty())
         return {};
-    if (const auto currency = payment_currency(snapshot); currency != "EUR") {
+    if (const auto currency = sales::document_currency(snapshot); currency != "EUR") {
         LOG.info("EPC QR skipped due to non-EUR currency: {}", currency);
         return {};
     }
-    if (const auto kind = sales::resolve_invoice_kind(snapshot);
-        kind.is_credit_note || kind.variant == "CANCELLATION_INVOICE") {
+    // One that takes back a credit asks for money, whichever sign it is written with.
+    const auto kind = sales::resolve_invoice_kind(snapshot);
+    const bool takes_back = kind.is_credit_note || kind.variant == "CANCELLATION_INVOICE";
+    if (takes_back && !sales::nothing_to_pay(snapshot).empty()) {
         LOG.info("EPC QR skipped for {}", kind.variant);
         return {};
     }
-    if (const auto due = sales::settle(snapshot).due) {
+    if (auto due = sales::settle(snapshot).due) {
+        if (takes_back && due->is_negative())
+            due = -*due;
         if (due->is_zero() || due->is_negative())
             return {};
         transfer.amount_eur = due->to_double();
@@ -165,14 +160,6 @@ Json normalize_payment_for_template(const Json& payment)
     if (!words.empty())
         result["means_text"] = words;
     return result;
-}
-
-std::string resolve_due_date(const Json& snapshot)
-{
-    for (const auto path : {"payment.due_date", "invoice.due_date", "doc.due_date", "due_date"})
-        if (auto date = trimmed_at(snapshot, path); !date.empty())
-            return date;
-    return {};
 }
 
 std::string fill_payment_text(std::string text, const std::string& due_date)
@@ -245,9 +232,8 @@ Remittance remittance_of(const Json& document)
     if (const auto reference = trimmed_at(document, "payment.creditor_reference");
         to_upper(reference).starts_with("RF"))
         return {reference, true};
-    return {trimmed(first_text(document,
-        {"payment.payment_reference", "payment.reference", "invoice.number", "doc.document_number",
-            "doc.document_id"}))};
+    return {text_or(trimmed(first_text(document, {"payment.payment_reference", "payment.reference"})),
+        sales::document_number(document))};
 }
 
 EpcQrContext build_epc_qr_context(const Json& snapshot, std::string_view doc_type)

@@ -13,8 +13,6 @@ namespace orvedo::pdf {
 // The payment block with its payment means in words.
 Json normalize_payment_for_template(const Json& payment);
 
-// The due date of the payment, invoice or document block, as stored; empty when there is none.
-std::string resolve_due_date(const Json& snapshot);
 // Puts the due date where the payment sentence leaves room for it: "{due}" or "Zahlung bis .".
 std::string fill_payment_text(std::string text, const std::string& due_date);
 

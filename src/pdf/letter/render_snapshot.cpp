@@ -6,6 +6,7 @@
 #include "pdf/letter/context_mapper.h"
 #include "pdf/letter/logo.h"
 #include "pdf/letter/payment_context.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/errors.h"
 #include "sales/document/handed_out.h"
 #include "sales/document/legal_name.h"
@@ -65,21 +66,15 @@ void complete_lines(Json& lines, const Json& mapped_lines)
     }
 }
 
-void spread_due_date(Json& render, const Json& mapped)
+void spread_due_date(Json& render)
 {
-    auto due_date = trimmed(first_text(mapped, {"payment_due_date", "due_date"}));
-    for (const auto* path : {"invoice.due_date", "payment.due_date", "doc.due_date", "due_date"})
-        if (due_date.empty())
-            due_date = trimmed_at(render, path);
+    const auto due_date = sales::document_due_date(render);
     if (due_date.empty())
         return;
     for (const auto* path : {"invoice.due_date", "payment.due_date", "due_date"})
         set_path_if_empty(render, path, due_date);
 
-    auto text = trimmed_at(render, "texts.payment_text");
-    if (text.empty())
-        text = trimmed_at(mapped, "texts.payment_text");
-    if (!text.empty())
+    if (const auto text = trimmed_at(render, "texts.payment_text"); !text.empty())
         render["texts"]["payment_text"] = fill_payment_text(text, due_date);
 }
 
@@ -95,7 +90,7 @@ Json build_render_snapshot(const Json& snapshot, const Json& mapped_context, con
     render["doc"]["type"] = type;
     render["doc"]["doc_type"] = type;
     complete_lines(ensure_list(render, "lines"), list_at(mapped_context, "lines"));
-    spread_due_date(render, mapped_context);
+    spread_due_date(render);
     place_logo(render);
     return render;
 }

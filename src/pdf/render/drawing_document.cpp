@@ -11,6 +11,7 @@
 #include "pdf/letter/logo.h"
 #include "pdf/render/drawing_canvas.h"
 #include "platform/file.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/stored_number.h"
 #include "sales/form/party_forms.h"
 #include "sales/worth/payment_means.h"
@@ -307,9 +308,7 @@ DrawnDocument read_drawn_document(const Json& data, const Json& company, DrawnKi
     document.title = kind == DrawnKind::invoice ? text_or({"invoice_display_title"}, words.title_key)
                                                 : language.t(words.title_key, words.title);
     document.accent = accent_of(look);
-    document.currency = to_upper(trimmed(first_text(data, {"currency", "doc.currency", "amounts.currency"})));
-    if (document.currency.empty())
-        document.currency = "EUR";
+    document.currency = sales::document_currency(data);
     document.seller = seller_of(data, company);
     document.buyer = buyer_of(data);
     add_facts(document, data, words, language);

@@ -352,6 +352,11 @@ LetterLanguage language_of(const DrawingLook& look)
     return LetterLanguage(to_lower(look.language).starts_with("en") ? "en" : "de");
 }
 
+const char* name_of(DrawnKind kind)
+{
+    return kind == DrawnKind::offer ? "Angebot" : kind == DrawnKind::order_confirmation ? "AB" : "Rechnung";
+}
+
 bool draw(const Json& data, const Json& company, DrawnKind kind, const std::filesystem::path& output,
     const DrawingLook& look)
 {
@@ -364,7 +369,7 @@ bool draw(const Json& data, const Json& company, DrawnKind kind, const std::file
             output, output);
         return true;
     } catch (const std::exception& error) {
-        LOG.error("{}", error.what());
+        LOG.error("{}-PDF Fehler: {}", name_of(kind), error.what());
         return false;
     }
 }
@@ -392,6 +397,7 @@ bool SalesPDF::create_invoice_pdf(
 bool SalesPDF::generate_pdf_from_snapshot(
     const Json& snapshot, const std::filesystem::path& output, const std::string& doc_type) const
 {
+    // A document that names no type is drawn as an offer.
     const auto type
         = to_upper(text_or(text_or(doc_type, first_text(snapshot, {"doc_type", "meta.doc_type"})), "OFFER"));
     const DrawingLook look{text_or(text_at(snapshot, "settings.pdf_lang"), "de"),
@@ -411,7 +417,7 @@ bool SalesPDF::generate_pdf_from_snapshot(
             context[key] = list_at(render, key);
         context["letter"] = build_letter(render, letter_kind(type), language_of(look));
     } catch (const std::exception& error) {
-        LOG.error("{}", error.what());
+        LOG.error("Snapshot-PDF Fehler: {}", error.what());
         return false;
     }
     return draw(context, company_, kind, output, look);

@@ -3,6 +3,7 @@
 #include "foundation/hash.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "pdf/render/copied_text.h"
 #include "platform/file.h"
 #include "platform/process.h"
 
@@ -45,7 +46,7 @@ void print_html(const HtmlPrintJob& job, const std::filesystem::path& output)
     for (const auto* variable : {"http_proxy", "https_proxy", "ftp_proxy"})
         child.environment[variable] = NO_PROXY_THERE;
     child.environment["no_proxy"] = "";
-    child.input = job.html;
+    child.input = as_copied(job.html);
     child.time_limit = TIME_LIMIT;
 
     const auto result = platform::run_child(child);

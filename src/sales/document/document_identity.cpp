@@ -3,6 +3,7 @@
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/errors.h"
 #include "sales/document/lifecycle.h"
@@ -52,11 +53,6 @@ DocumentIdentity write_identity(Json& snapshot, const std::string& doc_type)
     identity.snapshot_id = text_at(meta, "snapshot_id");
     identity.status = normalize_status(document_status(snapshot));
     return identity;
-}
-
-std::string document_status(const Json& snapshot)
-{
-    return first_text(snapshot, {"meta.status", "doc.status"});
 }
 
 void write_type_number(Json& snapshot, const std::string& doc_type, const std::string& number)

@@ -21,8 +21,6 @@ struct DocumentIdentity {
 // the snapshot. Throws InvalidDocument when it has no number.
 DocumentIdentity write_identity(Json& snapshot, const std::string& doc_type);
 
-// As the snapshot has it, not normalised.
-std::string document_status(const Json& snapshot);
 // The number in the block that only this type has.
 void write_type_number(Json& snapshot, const std::string& doc_type, const std::string& number);
 

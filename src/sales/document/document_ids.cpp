@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/document_facts.h"
 
 #include <algorithm>
 
@@ -49,9 +50,7 @@ std::string sanitize_doc_id(std::string_view doc_id)
 
 std::string snapshot_primary_id(const Json& snapshot)
 {
-    return first_text(snapshot,
-        {"doc_id", "doc.document_id", "doc.document_number", "invoice.number", "offer.offer_number",
-            "oc.oc_number"});
+    return text_or(first_text(snapshot, {"doc_id", "doc.document_id"}), document_number(snapshot));
 }
 
 bool snapshot_matches_doc_id(const Json& snapshot, std::string_view requested_id)

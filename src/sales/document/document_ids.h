@@ -8,9 +8,6 @@
 // How documents are named: in the database by their business number, in files by a safe form of it.
 namespace orvedo::sales {
 
-// An unsaved copy has such an id until it gets a number.
-inline constexpr std::string_view TEMPLATE_ID_PREFIX = "TPL-";
-
 // The number that identifies a document: trimmed, without control characters, at most 200 characters.
 std::string normalize_business_doc_number(std::string_view value);
 

@@ -1,7 +1,7 @@
 #include "sales/document/normalized.h"
 
 #include "foundation/json_access.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
 
@@ -79,7 +79,7 @@ void take_older_keys(Json& document)
     if (const auto source = text_at(document, "reference.source_oc_id");
         !source.empty() && text_at(document, "invoice.preceding_number") == source)
         document["invoice"]["preceding_number"] = "";
-    const std::string block(type_block_key(snapshot_doc_type(document)));
+    const std::string block(type_block_key(document_type(document)));
     if (!is_missing(get(document, block), "status"))
         document[block]["status"] = document_status(document);
 }

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 
 namespace orvedo::sales {
@@ -244,12 +245,6 @@ std::string_view type_block_key(std::string_view doc_type)
     return doc_type == DocumentType::OC ? "oc" : std::string_view();
 }
 
-std::string snapshot_doc_type(const Json& snapshot)
-{
-    const auto type = first_text(snapshot, {"meta.doc_type", "doc.type"});
-    return type.empty() ? DocumentType::INVOICE : type;
-}
-
 Json create_empty_snapshot(const std::string& doc_type)
 {
     const auto now = local_now_iso();
@@ -319,7 +314,7 @@ void ensure_all_blocks(Json& snapshot, const std::string& doc_type)
 
 Json& normalize_snapshot_schema(Json& snapshot)
 {
-    const auto doc_type = snapshot_doc_type(snapshot);
+    const auto doc_type = document_type(snapshot);
     apply_aliases_v10_to_v11(snapshot);
     ensure_all_blocks(snapshot, doc_type);
     return snapshot;
@@ -329,7 +324,7 @@ void set_document_number(Json& snapshot, const std::string& number)
 {
     for (const auto* path : {"doc_id", "document_number", "doc.id", "doc.document_id", "doc.document_number"})
         set_path(snapshot, path, number);
-    if (const auto block = type_block_key(snapshot_doc_type(snapshot)); !block.empty())
+    if (const auto block = type_block_key(document_type(snapshot)); !block.empty())
         ensure_object(snapshot, block)["number"] = number;
 }
 

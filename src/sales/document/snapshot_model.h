@@ -25,8 +25,6 @@ void ensure_all_blocks(Json& snapshot, const std::string& doc_type);
 // Brings a stored snapshot, also one of an older version, to the current key set in place.
 Json& normalize_snapshot_schema(Json& snapshot);
 
-// The type as the snapshot names it (`meta`, then `doc`), else INVOICE.
-std::string snapshot_doc_type(const Json& snapshot);
 // "invoice", "offer" or "oc": the key of the block that only this type has; empty for other types.
 std::string_view type_block_key(std::string_view doc_type);
 

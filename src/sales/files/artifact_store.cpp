@@ -1,5 +1,6 @@
 #include "sales/files/artifact_store.h"
 
+#include "database/audit.h"
 #include "database/connection.h"
 #include "database/write_permit.h"
 #include "foundation/event_log.h"
@@ -239,15 +240,22 @@ Journal& active_journal()
     return journal;
 }
 
+Json event_fields(const ArtifactRecord& record, const std::string& error_code = {})
+{
+    return {{"kind", record.kind}, {"snapshot_id_short", short_digest(record.snapshot_id)},
+        {"size_bytes", record.size_bytes.value_or(0)}, {"sha256_short", record.sha256.substr(0, 12)},
+        {"error_code", error_code}};
+}
+
 void log_registration(const ArtifactRecord& record, const ArtifactRegisterResult& result)
 {
-    const Json fields
-        = {{"ok", result.ok}, {"kind", record.kind}, {"snapshot_id_short", short_digest(record.snapshot_id)},
-            {"size_bytes", record.size_bytes.value_or(0)}, {"sha256_short", record.sha256.substr(0, 12)},
-            {"error_code", result.error_code}};
+    auto fields = event_fields(record, result.error_code);
     log_safe_event(result.ok ? "artifact.store.completed" : "artifact.store.failed", fields);
-    if (result.stored || !result.ok)
-        log_safe_event("artifact.register", fields);
+    if (!result.stored && result.ok)
+        return;
+    fields["ok"] = result.ok;
+    fields["rel_path"] = result.rel_path;
+    log_safe_event("artifact.register", fields);
 }
 
 // Brings the file into its place; false when it lies there already.
@@ -308,6 +316,15 @@ Registered fate_of(const ArtifactRecord& known, const std::filesystem::path& roo
     return is_replaced ? Registered::is_replaced : Registered::stays;
 }
 
+// Should what a customer got turn up again, only this tells that it is the right file.
+void note_lost_file(const ArtifactRecord& lost, const ArtifactRecord& present)
+{
+    if (!lost.sha256.empty() && lost.sha256 != present.sha256 && !may_replace(lost))
+        database::emit_business_audit(get_artifact_db_path(), "artifact_replaced", "artifact",
+            lost.snapshot_id,
+            {{"kind", lost.kind}, {"created_at", lost.created_at}, {"sha256", lost.sha256}});
+}
+
 ArtifactRegisterResult store(
     ArtifactRecord& record, const std::filesystem::path& source, const FileDigest& digest, Former former)
 {
@@ -339,6 +356,8 @@ ArtifactRegisterResult store(
     }
     result.stored = stored;
     unfinished.finished();
+    if (known && registered == Registered::is_missing && former == Former::kept)
+        note_lost_file(*known, record);
     return result;
 }
 
@@ -423,6 +442,7 @@ ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::st
         return failed(
             "read_only", "Die Datenbank ist auf diesem PC nur lesbar: Die Datei wird nicht archiviert.");
 
+    log_safe_event("artifact.store.started", event_fields(record));
     ArtifactRegisterResult result;
     if (!is_file(file))
         result = failed("source_missing", "source_missing");

@@ -8,6 +8,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/normalized.h"
 
@@ -112,11 +113,15 @@ std::optional<Json> DocumentFiles::find(const std::string& doc_type, const std::
     return std::nullopt;
 }
 
-std::vector<Json> DocumentFiles::read_all(const std::string& doc_type) const
+std::vector<Json> DocumentFiles::read_all(
+    const std::string& doc_type, std::filesystem::file_time_type written_since) const
 {
     std::vector<Json> records;
+    std::error_code gone;
     for (const auto& path : json_files(folder(doc_type)))
-        if (auto record = read_record(path))
+        if (platform::write_time(path, gone) < written_since)
+            continue;
+        else if (auto record = read_record(path))
             records.push_back(normalized(std::move(*record)));
     return records;
 }

@@ -38,7 +38,8 @@ public:
     std::optional<Json> read(const std::string& doc_type, const std::string& doc_id) const;
     // The same, and also a document whose id has the same safe form, under whichever file name.
     std::optional<Json> find(const std::string& doc_type, const std::string& doc_id) const;
-    std::vector<Json> read_all(const std::string& doc_type) const;
+    std::vector<Json> read_all(const std::string& doc_type,
+        std::filesystem::file_time_type written_since = std::filesystem::file_time_type::min()) const;
     // The one that has taken the number's file name: its separators may be written otherwise.
     std::optional<Json> read_alike(const std::string& doc_type, const std::string& doc_id) const;
     // The file names, without ending, of those whose ids begin so.

@@ -12,6 +12,7 @@
 #include "foundation/settings/mode_paths.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "sales/document/document_facts.h"
 #include "sales/files/artifact_journal.h"
 
 namespace orvedo::sales {
@@ -63,7 +64,7 @@ void settle_artifacts()
 void register_issued_files(const Json& document)
 {
     const auto version = text_at(document, "meta.snapshot_id");
-    const auto type = text_at(document, "meta.doc_type");
+    const auto type = document_type(document);
     const auto issued = parse_iso_time(text_at(document, "meta.issued_at"));
     for (const auto* kind :
         {KIND_PDF, KIND_XR_XML, KIND_ZUGFERD_XML, KIND_ZUGFERD_HYBRID_PDF, KIND_PDFA_BASE})

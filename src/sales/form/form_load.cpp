@@ -5,7 +5,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/stored_number.h"
@@ -32,27 +32,16 @@ std::string first_trimmed(const Json& snapshot, std::initializer_list<std::strin
 void load_identity(EditorForm& form, const Json& snapshot)
 {
     form.edit_mode = true;
-    form.current_doc_type = to_upper(first_text(snapshot, {"meta.doc_type", "doc.type", "doc.doc_type"}));
-    if (form.current_doc_type.empty())
-        form.current_doc_type = DocumentType::INVOICE;
-    form.current_doc_id = first_text(snapshot, {"doc_id", "doc.document_number"});
+    form.current_doc_type = document_type(snapshot);
+    form.current_doc_id = snapshot_primary_id(snapshot);
     form.last_saved_snapshot_id = text_at(snapshot, "meta.snapshot_id");
     form.workflow_link_context = object_at(snapshot, "meta.workflow_link_context");
-    form.doc_number = first_text(snapshot, {"doc.document_number", "doc.document_id"});
-    if (form.doc_number.starts_with(TEMPLATE_ID_PREFIX))
-        form.doc_number.clear();
-    if (form.doc_number.empty() && form.current_doc_type == DocumentType::INVOICE)
-        form.doc_number = text_at(snapshot, "invoice.number");
-    else if (form.doc_number.empty() && form.current_doc_type == DocumentType::OFFER)
-        form.doc_number = first_text(snapshot, {"offer.number", "offer.offer_number"});
-    else if (form.doc_number.empty())
-        form.doc_number = first_text(snapshot, {"oc.number", "oc.oc_number"});
+    form.doc_number = document_number(snapshot);
     form.last_saved_doc_number = form.doc_number;
     form.status
         = validate_status(form.current_doc_type, text_or(document_status(snapshot), DocumentStatus::DRAFT));
-    form.currency = text_at(snapshot, "doc.currency", "EUR");
-    form.doc_date
-        = first_text(snapshot, {"doc.document_date", "doc.issue_date", "invoice.issue_date", "invoice.date"});
+    form.currency = document_currency(snapshot);
+    form.doc_date = document_date(snapshot);
 }
 
 void load_type_block(EditorForm& form, const Json& snapshot)
@@ -63,8 +52,6 @@ void load_type_block(EditorForm& form, const Json& snapshot)
         form.valid_until = first_text(snapshot, {"offer.valid_until", "doc.valid_until"});
     if (form.current_doc_type != DocumentType::INVOICE)
         return;
-    form.due_date
-        = first_text(snapshot, {"invoice.due_date", "payment.due_date", "doc.due_date", "due_date"});
     auto variant = first_text(snapshot, {"invoice.invoice_variant", "doc.invoice_variant"});
     if (variant.empty())
         variant = get_invoice_variant_from_type_code(
@@ -91,8 +78,7 @@ void load_payment_and_delivery(EditorForm& form, const Json& snapshot)
     const auto means = first_trimmed(snapshot, {"payment.means_code", "payment.method"});
     form.payment_method = means.empty() ? "BANK_TRANSFER" : payment_means_display(means);
     form.payment_card_pan = last_four_digits(form.payment_card_pan);
-    if (form.due_date.empty())
-        form.due_date = first_text(snapshot, {"invoice.due_date", "doc.due_date"});
+    form.due_date = document_due_date(snapshot);
     form.del_name = first_text(snapshot, {"delivery.party_name", "delivery.name"});
     form.del_zip = first_text(snapshot, {"delivery.postcode", "delivery.postal_code"});
     for (const auto& [member, path] : {std::pair(&EditorForm::del_country, "delivery.country_code"),

@@ -100,6 +100,17 @@ CompanySince company_since(const database::SQLiteStore* store, const FormLoad& d
     return since;
 }
 
+std::optional<OutdatedValue> replaced_address(const BuyerForm& written, const BuyerForm& stored)
+{
+    const auto whole = [](const BuyerForm& buyer) {
+        const auto addition = trimmed(buyer.address_addition);
+        return address_of(buyer) + (addition.empty() ? addition : ", " + addition);
+    };
+    OutdatedValue address{PartyValue::address, whole(written), whole(stored)};
+    const bool stays = parties::is_same_address({.address = address.written}, {.address = address.stored});
+    return stays || !has_address(written) ? std::nullopt : std::optional(std::move(address));
+}
+
 const OutdatedValue* find(const OutdatedValues& values, PartyValue value)
 {
     const auto found = std::ranges::find(values, value, &OutdatedValue::value);

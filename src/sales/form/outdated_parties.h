@@ -29,6 +29,10 @@ struct CompanySince {
 };
 CompanySince company_since(const database::SQLiteStore* store, const FormLoad& document);
 
+// The whole address that a draft loses when its customer is taken as he is stored: it may have been typed for
+// that job alone.
+std::optional<OutdatedValue> replaced_address(const BuyerForm& written, const BuyerForm& stored);
+
 const OutdatedValue* find(const OutdatedValues& values, PartyValue value);
 
 }

@@ -2,8 +2,10 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "parties/countries.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/tax_hints.h"
 #include "sales/form/form_load.h"
 #include "sales/form/form_rules.h"
 #include "sales/form/present_parties.h"
@@ -18,20 +20,26 @@ namespace {
 
 using parties::PartyKey;
 
-// The entry that says the same, best at the same place; null without one.
-template <class Entries, class Says>
-auto* counterpart(const Entries& entries, size_t place, const Says& says_the_same)
+std::string words_of(const PositionRow& row)
 {
-    const auto found = place < entries.size() && says_the_same(entries[place])
-        ? entries.begin() + static_cast<std::ptrdiff_t>(place)
-        : std::find_if(entries.begin(), entries.end(), says_the_same);
-    return found == entries.end() ? nullptr : &*found;
+    return row.description;
 }
 
-const PositionRow* counterpart(const EditorForm& from, const EditorForm& form, size_t place)
+std::string words_of(const Json& adjustment)
 {
-    return counterpart(from.positions, place,
-        [&](const PositionRow& other) { return other.description == form.positions[place].description; });
+    return text_at(adjustment, "reason");
+}
+
+// The entry that says the same as the one at that place, best at the same place; null without one.
+template <class Entries>
+auto* counterpart(const Entries& from, const Entries& entries, size_t place)
+{
+    const auto says_the_same
+        = [words = words_of(entries[place])](const auto& other) { return words_of(other) == words; };
+    const auto found = place < from.size() && says_the_same(from[place])
+        ? from.begin() + static_cast<std::ptrdiff_t>(place)
+        : std::find_if(from.begin(), from.end(), says_the_same);
+    return found == from.end() ? nullptr : &*found;
 }
 
 void take_adjustment_taxes(Json& items, const Json& from, TaxesOf which)
@@ -40,12 +48,24 @@ void take_adjustment_taxes(Json& items, const Json& from, TaxesOf which)
         auto& item = items[i];
         if (which == TaxesOf::untaxed && !is_missing(item, "tax_rate"))
             continue;
-        const auto* found = counterpart(
-            from, i, [&](const Json& other) { return text_at(other, "reason") == text_at(item, "reason"); });
-        if (found)
+        if (const auto* found = counterpart(from, items, i))
             for (const auto* key : {"tax_rate", "tax_category_code"})
                 item[key] = Json(get(*found, key));
     }
+}
+
+void forget_tax(PositionRow& row)
+{
+    row.tax_rate.reset();
+    row.vat_category = "S";
+    row.exempt_reason.clear();
+    row.exempt_code.clear();
+}
+
+void forget_tax(Json& adjustment)
+{
+    for (const auto* key : {"tax_rate", "tax_category_code"})
+        adjustment.erase(key);
 }
 
 // An offer only plans: its rows are nobody's money.
@@ -72,7 +92,7 @@ void hand_over(EditorForm& form, EditorForm own, bool had_no_customer, Files fil
     form.workflow_link_context = own.workflow_link_context;
     change_payments(form, own, had_no_customer);
     for (size_t i = 0; i < form.positions.size(); ++i) {
-        const auto* row = counterpart(own, form, i);
+        const auto* row = counterpart(own.positions, form.positions, i);
         form.positions[i].project_ref = row ? row->project_ref : "";
     }
     if (files == Files::go || attached_files(form).empty()) {
@@ -115,6 +135,65 @@ void follow_customer(
         change_payment_means(form, now.company, own);
     }
     take_over_buyer_reference(form, now.buyer);
+}
+
+// Where he is in the eyes of the tax law: at home, in the union or beyond.
+std::string_view tax_region(const BuyerForm& buyer)
+{
+    return reverse_charge_hint(parties::country_code_of(buyer.country_code).value_or("DE"));
+}
+
+std::string category_of(const PositionRow& row)
+{
+    return row.vat_category;
+}
+
+std::string category_of(const Json& adjustment)
+{
+    return text_at(adjustment, "tax_category_code");
+}
+
+template <class Entries>
+void leave_taxes(Entries& entries, const Entries& own, bool is_left)
+{
+    const auto depends_on_country = [](const auto& entry) {
+        constexpr std::string_view CATEGORIES[] = {"AE", "K", "G", "O"};
+        return std::ranges::count(CATEGORIES, category_of(entry)) > 0;
+    };
+    for (size_t i = 0; i < entries.size(); ++i) {
+        const auto* former = counterpart(own, entries, i);
+        if ((is_left && depends_on_country(entries[i])) || (former && depends_on_country(*former)))
+            forget_tax(entries[i]);
+    }
+}
+
+// False for somebody who was entered just now: he counts as a German until his country is chosen.
+bool leaves_country(const PartyForms& before, const PartyForms& now)
+{
+    const auto former = customer_key(before);
+    return !former.empty()
+        && (tax_region(before.buyer) != tax_region({}) || !means_the_same(former, customer_key(now)));
+}
+
+// `own`: the form as it was when a customer in that region had it before.
+void take_country(EditorForm& form, const EditorForm& own, bool is_left)
+{
+    leave_taxes(form.positions, own.positions, is_left);
+    leave_taxes(form.allowances, own.allowances, is_left);
+    leave_taxes(form.charges, own.charges, is_left);
+    take_taxes(form, own, TaxesOf::untaxed);
+    if (!is_left)
+        return;
+    form.text_reversecharge = own.text_reversecharge;
+    form.text_exportnote = own.text_exportnote;
+    form.use_default_reversecharge = own.use_default_reversecharge;
+    form.use_default_exportnote = own.use_default_exportnote;
+}
+
+void follow_country(EditorForm& form, const PartyForms& before, const PartyForms& now, const EditorForm& own)
+{
+    if (tax_region(before.buyer) != tax_region(now.buyer))
+        take_country(form, own, leaves_country(before, now));
 }
 
 // By name: a company that was entered anew, or restored, has another row.
@@ -161,6 +240,12 @@ bool is_taken_from_customer(const PartyForms& before, const PartyForms& now)
 void change_customer(EditorForm& form, const PartyForms& before, const PartyForms& now, Files files)
 {
     follow_customer(form, before, now, files, nullptr);
+    change_country(form, before, now);
+}
+
+void change_country(EditorForm& form, const PartyForms& before, const PartyForms& now)
+{
+    follow_country(form, before, now, {});
 }
 
 void change_company(EditorForm& form, const PartyForms& before, const PartyForms& now)
@@ -175,6 +260,19 @@ void FormerParties::change_customer(
     update_buyer_reference(left, now.buyer, before.buyer); // it goes with the buyer, and has gone already
     const auto* own = replace(customers_, customer_key(before), left, customer_key(now));
     follow_customer(form, before, now, files, own);
+    if (!means_the_same(customer_key(before), customer_key(now)))
+        change_country(form, before, now);
+}
+
+void FormerParties::change_country(EditorForm& form, const PartyForms& before, const PartyForms& now)
+{
+    const auto key_of
+        = [](const PartyForms& parties) { return PartyKey{.name = std::string(tax_region(parties.buyer))}; };
+    auto left = form;
+    if (!leaves_country(before, now)) // what depends on a country was typed for the one that he gets
+        take_country(left, {}, true);
+    const auto* own = replace(countries_, key_of(before), left, key_of(now));
+    follow_country(form, before, now, own ? *own : EditorForm());
 }
 
 void FormerParties::change_company(EditorForm& form, const PartyForms& before, const PartyForms& now)
@@ -210,7 +308,7 @@ void take_taxes(EditorForm& form, const EditorForm& from, TaxesOf which)
         auto& row = form.positions[i];
         if (which == TaxesOf::untaxed && row.tax_rate)
             continue;
-        if (const auto* found = counterpart(from, form, i)) {
+        if (const auto* found = counterpart(from.positions, form.positions, i)) {
             row.tax_rate = found->tax_rate;
             row.vat_category = found->vat_category;
             row.exempt_reason = found->exempt_reason;
@@ -226,17 +324,12 @@ void change_tax_status(EditorForm& form, bool was_small_business, bool is_small_
     if (!was_small_business || is_small_business)
         return;
     for (auto& row : form.positions)
-        if (row.tax_rate.value_or(0.0) == 0.0 && (row.vat_category == "E" || row.vat_category == "S")) {
-            row.tax_rate.reset();
-            row.vat_category = "S";
-            row.exempt_reason.clear();
-            row.exempt_code.clear();
-        }
+        if (row.tax_rate.value_or(0.0) == 0.0 && (row.vat_category == "E" || row.vat_category == "S"))
+            forget_tax(row);
     for (auto* items : {&form.allowances, &form.charges})
         for (auto& item : *items)
             if (number_at(item, "tax_rate") == 0.0)
-                for (const auto* key : {"tax_rate", "tax_category_code"})
-                    item.erase(key);
+                forget_tax(item);
 }
 
 void take_tax_status(EditorForm& form, std::optional<bool> of_corrected, bool is_small_business_today)

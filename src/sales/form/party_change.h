@@ -18,6 +18,9 @@ bool is_taken_from_customer(const PartyForms& before, const PartyForms& now);
 enum class Files { stay, go }; // that are attached to it
 void change_customer(
     EditorForm& form, const PartyForms& before, const PartyForms& now, Files files = Files::stay);
+// Whether VAT is charged may depend on the customer's country. What it was the reason for has no rate when he
+// is somewhere else: the user has to say which.
+void change_country(EditorForm& form, const PartyForms& before, const PartyForms& now);
 // Bank account, logo and tax status are the company's. Another account of the same company, which somebody
 // has typed, stays.
 void change_company(EditorForm& form, const PartyForms& before, const PartyForms& now);
@@ -27,6 +30,7 @@ void change_company(EditorForm& form, const PartyForms& before, const PartyForms
 class FormerParties {
 public:
     void change_customer(EditorForm& form, const PartyForms& before, const PartyForms& now, Files files);
+    void change_country(EditorForm& form, const PartyForms& before, const PartyForms& now);
     void change_company(EditorForm& form, const PartyForms& before, const PartyForms& now);
 
 private:
@@ -39,6 +43,7 @@ private:
         List& list, const parties::PartyKey& party, const EditorForm& form, const parties::PartyKey& by);
 
     List customers_;
+    List countries_;
     List companies_;
 };
 

@@ -81,6 +81,21 @@ Form follow_in_groups(const Form& other, const Form& before, const Form& now, co
     return form;
 }
 
+template <class Form>
+Form address_on_screen(Form typed, const Form& kept, const Form& shown)
+{
+    if (!says_the_same(typed, kept, &Form::street))
+        typed.house_no = shown.house_no;
+    auto [members, rest] = address_group<Form>();
+    members.insert(members.end(), rest.begin(), rest.end());
+    const bool is_typed
+        = std::ranges::any_of(members, [&](auto member) { return !says_the_same(typed, kept, member); });
+    const bool is_whole = !trimmed(shown.street).empty() && !trimmed(shown.city).empty();
+    if (is_typed && is_whole)
+        for (const auto member : members)
+            typed.*member = shown.*member;
+    return typed;
+}
 }
 
 Json export_masterdata(const PartyForms& forms)
@@ -175,6 +190,16 @@ Company follow_change(const Company& other, const Company& before, const Company
 {
     return follow_in_groups(other, before, now,
         {{&Company::iban}, {&Company::bic, &Company::bank_name, &Company::bank_account_holder}});
+}
+
+BuyerForm with_typed_address(BuyerForm typed, const BuyerForm& kept, const BuyerForm& shown)
+{
+    return address_on_screen(std::move(typed), kept, shown);
+}
+
+Company with_typed_address(Company typed, const Company& kept, const Company& shown)
+{
+    return address_on_screen(std::move(typed), kept, shown);
 }
 
 bool is_company_account(std::string_view iban, std::string_view company_iban)

@@ -118,6 +118,12 @@ BuyerForm follow_change(const BuyerForm& other, const BuyerForm& before, const B
 parties::Company follow_change(
     const parties::Company& other, const parties::Company& before, const parties::Company& now);
 
+// The address of a party that is saved: the one on the screen as soon as something of it was typed. The form
+// may show a former one.
+BuyerForm with_typed_address(BuyerForm typed, const BuyerForm& kept, const BuyerForm& shown);
+parties::Company with_typed_address(
+    parties::Company typed, const parties::Company& kept, const parties::Company& shown);
+
 // False when a document names another account than the company's: bank name and BIC must not be mixed.
 bool is_company_account(std::string_view iban, std::string_view company_iban);
 // Of the account to which a document asks the buyer to pay.

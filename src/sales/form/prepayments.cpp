@@ -62,9 +62,11 @@ void synchronize_amounts(PrepaymentRow& row, PrepaymentField edited)
     const auto tax = parse_money(row.amount_tax);
     const auto gross = parse_money(row.amount_gross);
     const auto rate = parse_amount(row.tax_rate);
-    const auto from_net = [&] {
-        write(row.amount_tax, *net * *rate / 100.0);
-        write(row.amount_gross, *net + *net * *rate / 100.0);
+    const auto from_net = [&] { // rounded as on the invoice that asked for it
+        const auto vat
+            = Decimal::from_double(*net).percent(Decimal::from_double(*rate)).rounded().to_double();
+        write(row.amount_tax, vat);
+        write(row.amount_gross, *net + vat);
     };
     const auto from_gross = [&] {
         const double base = *gross / (1.0 + *rate / 100.0);

@@ -146,6 +146,7 @@ void take_present_parties(const database::SQLiteStore* store, EditorForm& form, 
         fill_customer(parties, *customer);
         update_buyer_reference(form, before.buyer, parties.buyer);
         update_debited_account(form, before.buyer, parties.buyer);
+        change_country(form, before, parties);
     }
     if (const auto company = present_company(store, before)) {
         fill_company(parties, *company);

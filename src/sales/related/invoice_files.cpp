@@ -3,6 +3,8 @@
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "sales/document/document_facts.h"
+#include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
@@ -55,8 +57,9 @@ std::optional<std::filesystem::path> resolve_invoice_pdf_preview_path(
         const auto snapshot = sales_repo.get_document_snapshot(DocumentType::INVOICE, trimmed(id));
         if (!snapshot)
             continue;
-        for (const char* key : {"meta.snapshot_id", "doc_id", "doc.document_id", "invoice.number"})
-            owners.push_back(text_at(*snapshot, key));
+        owners.insert(owners.end(),
+            {text_at(*snapshot, "meta.snapshot_id"), snapshot_primary_id(*snapshot),
+                document_number(*snapshot)});
         break;
     }
     if (const auto path = resolve_first_existing_artifact_path(owners, KIND_PDF))

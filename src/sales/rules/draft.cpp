@@ -1,6 +1,7 @@
 #include "sales/rules/draft.h"
 
 #include "foundation/json_access.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 
@@ -95,8 +96,7 @@ void set_status(Json& document, const std::string& status)
     document["status"] = status;
     for (const auto* block : {"meta", "doc"})
         ensure_object(document, block)["status"] = status;
-    if (const std::string block(type_block_key(normalize_doc_type(snapshot_doc_type(document))));
-        get(document, block).is_object())
+    if (const std::string block(type_block_key(document_type(document))); get(document, block).is_object())
         document[block]["status"] = status;
 }
 
@@ -112,7 +112,7 @@ void drop_payment_references(Json& document, const std::set<std::string>& number
 void begin_draft(Json& document, const std::string& doc_type)
 {
     const auto numbers = numbers_of(document);
-    set_type(document, normalize_doc_type(doc_type.empty() ? snapshot_doc_type(document) : doc_type));
+    set_type(document, normalize_doc_type(doc_type.empty() ? document_type(document) : doc_type));
     for (const auto& [block, keys] : OWN_VALUES) {
         auto* record = &document;
         if (*block) {

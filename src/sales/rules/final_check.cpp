@@ -4,10 +4,10 @@
 #include "foundation/letters.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
 #include "sales/document/tax_hints.h"
 #include "sales/worth/payment_means.h"
@@ -64,8 +64,8 @@ public:
             {"seller.vat_id", "seller.tax_no", "seller.tax_number"});
         require("Kunde", {"buyer.name"});
         require_address("des Kunden", "buyer");
-        require(
-            "Rechnungsdatum", {"doc.document_date", "doc.issue_date", "invoice.issue_date", "invoice.date"});
+        if (document_date(document_).empty())
+            missing_.emplace_back("Rechnungsdatum");
         check_service_date();
         if (kind_.variant == "CANCELLATION_INVOICE" || kind_.variant == "CORRECTION_INVOICE")
             require(
@@ -196,7 +196,7 @@ private:
 std::vector<std::string> missing_for_final(const Json& document)
 {
     auto findings = unreadable_numbers(document);
-    const bool is_invoice = normalize_doc_type(snapshot_doc_type(document)) == DocumentType::INVOICE;
+    const bool is_invoice = document_type(document) == DocumentType::INVOICE;
     const auto start
         = parse_date(first_text(document, {"invoice.service_period_start", "invoice.service_date"}));
     const auto end = parse_date(trimmed_at(document, "invoice.service_period_end"));

@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/same_contents.h"
 
 #include <algorithm>
@@ -30,8 +31,7 @@ std::string status_of(const Json& snapshot)
 {
     if (is_absent(snapshot))
         return {};
-    const auto status = first_text(snapshot, {"meta.status", "doc.status", "status"});
-    return status.empty() ? "DRAFT" : to_upper(trimmed(status));
+    return text_or(to_upper(trimmed(document_status(snapshot))), "DRAFT");
 }
 
 std::string attachment_identity(const Json& item)

@@ -102,6 +102,7 @@ private:
         const auto profile = to_upper(trimmed(first_text(snapshot_,
             {"invoice_profile", "meta.invoice_profile", "doc.invoice_profile", "profile", "meta.profile",
                 "doc.profile"})));
+        // Not `document_type`: what the sales logic has just built lacks its `meta` yet.
         const auto doc_type = to_upper(first_text(snapshot_, {"doc_type", "doc.doc_type"}));
         if (profile != "B2G" || doc_type != DocumentType::INVOICE)
             return;

@@ -45,6 +45,7 @@ Json next_of_job(const Json& source, const char* doc_type)
     const auto thread = first_text(source, {"doc.thread_id", "thread_id"});
     auto snapshot = source;
     begin_draft(snapshot, doc_type);
+    snapshot["lines"] = list_at(source, "lines"); // with their periods, which were agreed
     snapshot["meta"]["created_at"] = date;
     auto& doc = snapshot["doc"];
     doc["document_id"] = "";
@@ -60,6 +61,8 @@ Json transform_offer_to_oc(const Json& offer_snapshot)
 {
     auto snapshot = next_of_job(offer_snapshot, DocumentType::OC);
     set_if_missing(ensure_object(snapshot, "reference"), "order_reference", "");
+    if (const auto promised = text_at(offer_snapshot, "delivery.date"); !promised.empty())
+        snapshot["delivery"]["date"] = promised;
     return snapshot;
 }
 

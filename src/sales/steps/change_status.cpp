@@ -6,11 +6,10 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/files/artifact_store.h"
 #include "sales/rules/draft.h"
 #include "sales/rules/final_check.h"
@@ -84,7 +83,7 @@ std::vector<std::string> missing_anew(const SalesRepository& repository, const J
 
 void check_contents(const SalesRepository& repository, const Json& document, const std::string& to)
 {
-    const auto doc_type = normalize_doc_type(snapshot_doc_type(document));
+    const auto doc_type = document_type(document);
     if (const auto missing = missing_anew(repository, document); !missing.empty())
         throw InvalidDocument(fmt::format("{} ist noch nicht vollständig:\n\n• {}\n\nBitte im "
                                           "Dokumenteditor ergänzen und dann erneut auf „{}“ setzen.",
@@ -106,11 +105,11 @@ void enter_status(const SalesRepository& repository, Json& document, const std::
     const auto from = normalize_status(document_status(document));
     if (from == to)
         return;
-    if (const auto refusal = status_refusal(snapshot_doc_type(document), from, to); !refusal.empty())
+    if (const auto refusal = status_refusal(document_type(document), from, to); !refusal.empty())
         throw SalesError(refusal);
     // An archived draft is as final as any other: it counts in revenue and books.
-    const bool issues_invoice = normalize_doc_type(snapshot_doc_type(document)) == DocumentType::INVOICE
-        && is_issued(to) && !is_issued(from);
+    const bool issues_invoice
+        = document_type(document) == DocumentType::INVOICE && is_issued(to) && !is_issued(from);
     if (to == DocumentStatus::FINAL || issues_invoice)
         check_contents(repository, document, to);
     set_status(document, to);

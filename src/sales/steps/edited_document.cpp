@@ -3,7 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_texts.h"
 #include "sales/form/named_invoice.h"
@@ -104,6 +104,11 @@ bool EditedDocument::follow_named_invoice(const SalesRepository& repository, con
 void EditedDocument::change_customer(const PartyForms& before, const PartyForms& now, Files files)
 {
     former_parties_.change_customer(form_, before, now, files);
+}
+
+void EditedDocument::change_country(const PartyForms& before, const PartyForms& now)
+{
+    former_parties_.change_country(form_, before, now);
 }
 
 void EditedDocument::change_company(const PartyForms& before, const PartyForms& now)

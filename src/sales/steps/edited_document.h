@@ -53,6 +53,7 @@ public:
     // Another one was chosen, and the form follows. Until the document is saved, what belongs to the former
     // one comes back with him.
     void change_customer(const PartyForms& before, const PartyForms& now, Files files);
+    void change_country(const PartyForms& before, const PartyForms& now);
     void change_company(const PartyForms& before, const PartyForms& now);
     // Another type makes a new draft of it. Changed back it is the document that it was; what was typed in
     // between stays. The parties are those that the window shows. A draft made of an issued document has

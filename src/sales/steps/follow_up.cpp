@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/rules/workflow_transforms.h"
 
@@ -34,7 +35,7 @@ std::string required_status(const FollowUp& follow_up)
 
 Json converted(const Json& source, const std::string& target_type)
 {
-    const auto source_type = text_at(source, "meta.doc_type");
+    const auto source_type = document_type(source);
     if (source_type == DocumentType::OFFER && target_type == DocumentType::OC)
         return transform_offer_to_oc(source);
     if (source_type == DocumentType::OC && target_type == DocumentType::INVOICE)
@@ -75,9 +76,7 @@ void inherit_offer(Json& context, Json& snapshot, const Json& source)
 void record_origin(Json& snapshot, const Json& source, const FollowUp& follow_up)
 {
     const auto source_id = trimmed(follow_up.source_id);
-    auto number = trimmed(first_text(source, {"doc.document_number", "doc.document_id"}));
-    if (number.empty())
-        number = source_id;
+    const auto number = text_or(document_number(source), source_id);
     Json context
         = {{"origin", "workflow"}, {"auto_link_enabled", true}, {"source_doc_type", follow_up.source_type},
             {"source_doc_id", source_id}, {"source_doc_number", number}};

@@ -5,6 +5,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
@@ -47,8 +48,7 @@ std::string base_number(const Json& series, const Json& source)
 {
     if (auto number = trimmed_at(series, "source_doc_number"); !number.empty())
         return number;
-    return text_or(trimmed(first_text(source, {"doc.document_number", "doc.document_id"})),
-        trimmed_at(series, "source_doc_id"));
+    return text_or(document_number(source), trimmed_at(series, "source_doc_id"));
 }
 
 // RE-7-01, RE-7-02 and so on: what the series has drafted counts on, even when it was deleted.
@@ -195,6 +195,7 @@ private:
         if (!standing || rows[place].id == own->id)
             return source;
         set_path(*standing, "texts", object_at(source, "texts")); // its own speak of the correction
+        correction_ = rows[place].number; // which may have been meant for one month only
         return std::move(*standing);
     }
 
@@ -217,8 +218,9 @@ private:
         all_.audit_series_run(id_, run_id, run);
         const bool opens = is_missing(series, "auto_open") || flag_at(series, "auto_open");
         return {.outcome = Outcome::created,
-            .message = fmt::format("Serienentwurf {} erstellt. Nächster Schritt: {}{}", receipt.doc_id,
-                next_step(series), reminder_of_files(draft)),
+            .message = fmt::format("Serienentwurf {} erstellt{}. Nächster Schritt: {}{}", receipt.doc_id,
+                correction_.empty() ? "" : " wie die Korrekturrechnung " + correction_, next_step(series),
+                reminder_of_files(draft)),
             .doc_type = type,
             .doc_id = receipt.doc_id,
             .wants_opening = opens,
@@ -230,6 +232,7 @@ private:
     Series all_;
     long long id_;
     std::vector<std::string> doubts_;
+    std::string correction_; // of the template, in whose place it stands
 };
 
 }
@@ -244,7 +247,9 @@ SeriesDraft draft_from_series(
         return drafting.run(due_check);
     } catch (const DuplicateSeriesPeriod&) {
         return {.outcome = Outcome::already_drafted,
-            .message = "Für diese Fälligkeit wurde bereits ein Entwurf erstellt"};
+            .message
+            = "Für diese Fälligkeit wurde bereits ein Entwurf erstellt. Mit „Überspringen“ im Dashboard "
+              "geht es mit der nächsten weiter."};
     } catch (const std::exception& error) {
         LOG.error("Serienlauf fehlgeschlagen: {}", error.what());
         drafting.note_failure(error.what());

@@ -6,11 +6,10 @@
 #include "foundation/time.h"
 #include "parties/companies.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/legal_name.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/steps/issuing_facts.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/store/sales_repository.h"
@@ -38,7 +37,7 @@ std::string open_claim(const SalesRepository& repository, const std::string& num
 // "Rechnung RE-7 vom 31.12.2026 an Schmidt AG über 119,00 EUR". Who writes for several companies reads which.
 std::string described(const SalesRepository& repository, const Json& document)
 {
-    const auto row = extract_archive_row(document, normalize_doc_type(snapshot_doc_type(document)));
+    const auto row = extract_archive_row(document, document_type(document));
     const auto title = row.doc_type == DocumentType::INVOICE ? get_invoice_variant_label_de(row.variant)
                                                              : get_doc_type_label(row.doc_type);
     const auto seller = legal_name(object_at(document, "seller"));
@@ -57,7 +56,7 @@ std::vector<std::string> facts_before_status(
     const SalesRepository& repository, const Json& document, const std::string& to)
 {
     const auto from = normalize_status(document_status(document));
-    if (from == to || normalize_doc_type(snapshot_doc_type(document)) != DocumentType::INVOICE)
+    if (from == to || document_type(document) != DocumentType::INVOICE)
         return {};
     auto facts = !is_issued(from) && is_issued(to) ? facts_before_issuing(repository, document)
                                                    : std::vector<std::string>();
@@ -72,7 +71,7 @@ std::vector<std::string> facts_before_status(
 std::string question_before_status(const SalesRepository& repository, std::vector<std::string> facts,
     const Json& document, const std::string& to)
 {
-    const auto doc_type = normalize_doc_type(snapshot_doc_type(document));
+    const auto doc_type = document_type(document);
     const auto from = normalize_status(document_status(document));
     if (can_edit(doc_type, from) && !can_edit(doc_type, to))
         facts.push_back(fmt::format(

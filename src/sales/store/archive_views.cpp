@@ -31,10 +31,8 @@ std::vector<ArchiveRow> rows_of(
     const std::vector<Json>& snapshots, const std::string& doc_type, const ArchiveFilter& filter)
 {
     std::vector<ArchiveRow> rows;
-    for (const Json& snapshot : snapshots) {
+    for (const Json& snapshot : snapshots)
         rows.push_back(extract_archive_row(snapshot, doc_type));
-        rows.back().id = snapshot_primary_id(snapshot);
-    }
     std::ranges::stable_sort(rows, std::greater{}, &ArchiveRow::date);
     return keep_matching(std::move(rows), filter);
 }

@@ -35,15 +35,15 @@ std::string SalesRepository::journal_attachments(
         const auto staged = binding_.checkout_journal->stage_attachment(
             *source, identity.doc_id, name.empty() ? from_path(source->filename()) : name);
         if (!staged.error.empty())
-            return note_journal_error(staged.error);
+            return note_journal_error("team_checkout_attachment_stage_failed", staged.error);
         files.push_back({"attachments", "attachment",
             fmt::format("{}:{}:{}", identity.doc_type, identity.doc_id, staged.local_rel_path),
             staged.local_rel_path, staged.local_rel_path, op, staged.sha256, staged.size_bytes});
     }
     const auto reason = files.empty() ? std::string() : binding_.checkout_journal->journal_files(files);
-    return reason.empty()
-        ? reason
-        : note_journal_error("Dirty Journal konnte Attachment-Änderungen nicht schreiben. " + reason);
+    return reason.empty() ? reason
+                          : note_journal_error("team_checkout_dirty_attachment_journal_write_failed",
+                              "Dirty Journal konnte Attachment-Änderungen nicht schreiben. " + reason);
 }
 
 }

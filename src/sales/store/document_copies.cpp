@@ -1,6 +1,7 @@
 #include "sales/store/document_copies.h"
 
 #include "database/connection.h"
+#include "database/schema_gate.h"
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
@@ -8,9 +9,10 @@
 #include "foundation/paths.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/same_contents.h"
 #include "sales/store/document_table.h"
 #include "sales/store/sales_repository.h"
 
@@ -56,6 +58,12 @@ bool is_behind(const Json& last, const fs::path& copies)
     return !known || std::chrono::file_clock::to_sys(written) > *known + A_MOMENT;
 }
 
+// Up to where the copies of a team's invoices were compared with its database, and with which one.
+fs::path team_mark_file(const DocumentFiles& files)
+{
+    return files.links_file().parent_path() / "compared_until.json";
+}
+
 bool is_draft(const std::string& status)
 {
     return normalize_status(status) == DocumentStatus::DRAFT;
@@ -73,6 +81,17 @@ bool is_another(SQLite::Database& db, const DocumentFiles& files, const Json& ma
 {
     return (!mark.is_null() && change(db, "seq = ?", {get(mark, "seq")}) != mark)
         || is_behind(last, files.folder(DocumentType::INVOICE));
+}
+
+// Whoever has issued it, nobody can delete it since, or change more than its status.
+bool knows_invoice(SQLite::Database& db, const Json& issued)
+{
+    const auto stored = read_document(db, DocumentType::INVOICE, snapshot_primary_id(issued));
+    if (!stored || stored->snapshot.is_null())
+        return stored.has_value();
+    return !is_draft(document_status(stored->snapshot))
+        && (text_at(stored->snapshot, "meta.snapshot_id") == text_at(issued, "meta.snapshot_id")
+            || same_contents(stored->snapshot, issued));
 }
 
 Json changed_since(SQLite::Database& db, const Json& mark)
@@ -179,4 +198,29 @@ std::optional<ReleasedCopies> find_released_copies()
     return ReleasedCopies{text_at(mark, "last_day"), flag_at(mark, "with_offers")};
 }
 
+std::vector<Json> find_lost_invoices(const SalesRepository& repository)
+{
+    const auto& path = repository.db_path();
+    const DocumentFiles files(path);
+    const auto mark = read_json_file(team_mark_file(files)).value;
+    if (text_at(mark, "database") != database::get_db_instance_id(path))
+        return {}; // a new one, which need not know them
+    auto db = database::open_connection(path, database::Access::read);
+    const auto& seen = get(mark, "change");
+    const bool goes_on = change(db, "seq = ?", {get(seen, "seq")}) == seen;
+    std::error_code ignored;
+    auto copies = files.read_all(DocumentType::INVOICE,
+        goes_on ? platform::write_time(team_mark_file(files), ignored) : fs::file_time_type::min());
+    std::erase_if(
+        copies, [&](const Json& copy) { return is_draft(document_status(copy)) || knows_invoice(db, copy); });
+    return copies;
+}
+
+void accept_team_database(const SalesRepository& repository)
+{
+    const auto& path = repository.db_path();
+    auto db = database::open_connection(path, database::Access::read);
+    write_json_file(team_mark_file(DocumentFiles(path)),
+        {{"database", database::get_db_instance_id(path)}, {"change", last_change(db)}});
+}
 }

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace SQLite {
 class Database;
@@ -42,4 +43,9 @@ struct ReleasedCopies {
 void release_copies(const ReleasedCopies& state);
 std::optional<ReleasedCopies> find_released_copies();
 
+// A team's database was put back from a backup: the copies of invoices that were issued in it on this
+// workstation and that it does not know any more, or only as another one that got their number since.
+std::vector<Json> find_lost_invoices(const SalesRepository& repository);
+// From now on it counts, whatever the copies say.
+void accept_team_database(const SalesRepository& repository);
 }

@@ -1,3 +1,4 @@
+#include "sales/document/document_facts.h"
 #include "sales/store/sales_repository.h"
 
 #include "foundation/hash.h"
@@ -244,9 +245,9 @@ std::vector<Json> links_of_origin(const Json& snapshot)
     if (!flag_at(context, "auto_link_enabled") || to_lower(text_at(context, "origin")) != "workflow")
         return {};
     DocumentLink link;
-    link.target_doc_type = text_at(snapshot, "meta.doc_type");
+    link.target_doc_type = document_type(snapshot);
     link.target_doc_id = text_at(snapshot, "doc_id");
-    link.target_doc_number = text_at(snapshot, "doc.document_number");
+    link.target_doc_number = document_number(snapshot);
     link.source_doc_type = normalize_doc_type(text_at(context, "source_doc_type"));
     link.source_doc_id = trimmed_at(context, "source_doc_id");
     link.source_doc_number = text_at(context, "source_doc_number");

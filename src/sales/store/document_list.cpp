@@ -139,15 +139,12 @@ std::vector<ListColumn> list_columns(const std::string& type, const Json& snapsh
 {
     const auto row = extract_archive_row(snapshot, type);
     const bool is_offer = type == DocumentType::OFFER || type == DocumentType::OC;
-    const auto date = [&](const char* own_path, const std::string& otherwise) {
-        return text_or(is_offer ? text_at(snapshot, own_path) : std::string(), otherwise);
-    };
     std::vector<ListColumn> columns = {{"customer_name", row.customer},
-        {"customer_number", row.customer_number}, {"date_issue", date("dates.issue", row.date)},
-        {"currency", row.currency}, {"subtotal", number_at(snapshot, "amounts.subtotal_net")},
-        {"tax_total", row.tax}, {"gross_total", row.amount}, {"amount_due", row.amount_due}};
+        {"customer_number", row.customer_number}, {"date_issue", row.date}, {"currency", row.currency},
+        {"subtotal", number_at(snapshot, "amounts.subtotal_net")}, {"tax_total", row.tax},
+        {"gross_total", row.amount}, {"amount_due", row.amount_due}};
     if (type == DocumentType::OFFER)
-        columns.push_back({"valid_until", date("dates.valid_until", row.due_date)});
+        columns.push_back({"valid_until", text_or(text_at(snapshot, "dates.valid_until"), row.due_date)});
     if (is_offer)
         columns.push_back({"snapshot_id", row.snapshot_id});
     else

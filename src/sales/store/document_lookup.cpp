@@ -1,3 +1,4 @@
+#include "sales/document/document_facts.h"
 #include "sales/store/sales_repository.h"
 
 #include "finance/bank/dunned_invoice.h"
@@ -5,7 +6,6 @@
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
@@ -192,13 +192,13 @@ std::vector<std::string> SalesRepository::ids_with_prefix(
 bool SalesRepository::can_edit_document(const std::string& doc_id) const
 {
     const auto snapshot = get_document_snapshot(DocumentType::INVOICE, doc_id);
-    return snapshot && can_edit(text_at(*snapshot, "meta.doc_type"), text_at(*snapshot, "meta.status"));
+    return snapshot && can_edit(document_type(*snapshot), document_status(*snapshot));
 }
 
 bool SalesRepository::can_delete_document(const std::string& doc_id) const
 {
     const auto snapshot = get_document_snapshot(DocumentType::INVOICE, doc_id);
-    return snapshot && can_delete(text_at(*snapshot, "meta.doc_type"), text_at(*snapshot, "meta.status"));
+    return snapshot && can_delete(document_type(*snapshot), document_status(*snapshot));
 }
 
 std::optional<std::string> SalesRepository::duplicate_document(const std::string& doc_id)

@@ -1,3 +1,4 @@
+#include "sales/document/document_facts.h"
 #include "sales/store/sales_repository.h"
 
 #include "database/audit.h"
@@ -17,7 +18,6 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
 #include "sales/document/same_contents.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/files/artifact_store.h"
 #include "sales/files/picked_files.h"
 #include "sales/rules/draft.h"
@@ -98,15 +98,14 @@ std::string stored_version(const std::optional<StoredDocument>& document)
     return document ? text_at(document->snapshot, "meta.snapshot_id") : std::string();
 }
 
-database::AuditEvent invoice_event(const std::string& doc_id, const Json& previous, const Json& current)
+database::AuditEvent invoice_event(const std::string& doc_id, InvoiceEvent happened)
 {
-    auto [action, details] = classify_invoice_event(previous, current);
     database::AuditEvent event;
-    event.action = std::move(action);
+    event.action = std::move(happened.action);
     event.entity = "invoice";
     event.entity_id = doc_id;
     event.os_user = platform::user_name();
-    event.details = std::move(details);
+    event.details = std::move(happened.details);
     return event;
 }
 
@@ -123,6 +122,21 @@ Json as_typed(Json snapshot, const SaveOptions& options)
 {
     set_path(snapshot, "meta.snapshot_id", options.based_on.value_or(""));
     return snapshot;
+}
+
+void log_save(const std::string& doc_type, const char* operation)
+{
+    log_safe_event("snapshot.save", {{"ok", true}, {"operation", operation}, {"doc_type", doc_type}});
+}
+
+void write_copy(const DocumentFiles& files, const DocumentIdentity& identity, const Json& snapshot)
+{
+    const auto& type = identity.doc_type;
+    files.write(type, identity.doc_id, snapshot);
+    log_save(type,
+        type == DocumentType::OFFER    ? "offer_json_save"
+            : type == DocumentType::OC ? "oc_json_save"
+                                       : "json_save");
 }
 
 // Files made from one version also show the other when both say the same. Those of a draft are not what the
@@ -173,9 +187,8 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     } catch (const std::exception& error) {
         LOG.warning("{} {}: {}", identity.doc_type, short_document_id(identity.doc_id), error.what());
     }
-    log_safe_event("snapshot.save",
-        {{"ok", true}, {"operation", in_database ? "db_save" : "json_save"},
-            {"doc_type", identity.doc_type}});
+    if (identity.is_invoice())
+        log_save(identity.doc_type, "invoice_save");
 
     SnapshotSaveReceipt receipt;
     receipt.doc_id = identity.doc_id;
@@ -218,8 +231,8 @@ std::optional<StoredDocument> SalesRepository::store(
         write_document(db, type, id, snapshot);
         database::append_change_journal_entry(db, "snapshots", id, "UPSERT");
         if (identity.is_invoice())
-            database::append_audit_event(
-                db, invoice_event(id, previous ? previous->snapshot : Json(), snapshot));
+            database::append_audit_event(db,
+                invoice_event(id, classify_invoice_event(previous ? previous->snapshot : Json(), snapshot)));
         if (options.together_with)
             options.together_with(db, snapshot);
         transaction.commit();
@@ -277,7 +290,7 @@ std::optional<StoredDocument> SalesRepository::store_in_file(
     check_change(identity, previous, checked);
     try {
         files_.add_pending({type, id, {}, snapshot, options.based_on.value_or(stored_version(previous)), {}});
-        files_.write(type, id, snapshot);
+        write_copy(files_, identity, snapshot);
     } catch (const std::system_error& error) {
         throw StorageError(
             fmt::format("Das Dokument '{}' konnte nicht gespeichert werden: {}", id, error.what()));
@@ -316,7 +329,7 @@ void SalesRepository::check_change(const DocumentIdentity& identity,
 
 void SalesRepository::check_approval(const Json& document, const std::string& new_status) const
 {
-    if (normalize_doc_type(snapshot_doc_type(document)) != DocumentType::INVOICE)
+    if (document_type(document) != DocumentType::INVOICE)
         return;
     try {
         check_approver(
@@ -334,7 +347,7 @@ void SalesRepository::copy_to_file(const DocumentIdentity& identity, const Json&
         = identity.doc_type == DocumentType::OFFER || identity.doc_type == DocumentType::OC;
     try {
         if (!has_own_table || files_.exists(identity.doc_type, identity.doc_id))
-            files_.write(identity.doc_type, identity.doc_id, snapshot);
+            write_copy(files_, identity, snapshot);
     } catch (const std::system_error& error) {
         LOG.warning(
             "JSON-Kopie von {} nicht geschrieben: {}", short_document_id(identity.doc_id), error.what());
@@ -405,9 +418,13 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
                 check_deletion(type, requested, document_status(*issued), effective_role());
             return files_.can_stand_in() && files_.remove(type, requested);
         }
-        check_deletion(type, id, stored_status(*stored), effective_role());
-        if (type == DocumentType::INVOICE)
+        const auto status = stored_status(*stored);
+        check_deletion(type, id, status, effective_role());
+        if (type == DocumentType::INVOICE) {
             finance::forget_invoice(db, id);
+            database::append_audit_event(db, // its number is missing from now on
+                invoice_event(id, {"invoice_deleted", {{"entity", "invoice"}, {"status", status}}}));
+        }
         if (together_with)
             together_with(db);
         remove_document(db, type, id);

@@ -4,6 +4,7 @@
 #include "finance/bank/bank_terms.h"
 #include "finance/bank/negligible.h"
 #include "sales/document/lifecycle.h"
+#include "sales/worth/invoice_chains.h"
 #include "sales/worth/preceding.h"
 
 #include <algorithm>
@@ -54,13 +55,28 @@ SettledBefore read_settled_before(SQLite::Database& db, std::vector<ArchiveRow> 
     }
     correction.status = DocumentStatus::FINAL;
     const auto claim = signed_cents(correction, correction.amount_due);
+    const bool restores = correction.preceding_effect == PrecedingEffect::RESTORES;
+    if (restores && claim <= 0)
+        return {};
     others.push_back(std::move(correction));
-    const auto worth = read_invoice_worths(others, read_money_received(db, others)).invoices.back();
-    // The bank's fees are no part of the invoice, nor is what others of its chain ask for.
-    const auto open = worth.open() - worth.bank_fees;
+    const auto worths = read_invoice_worths(others, read_money_received(db, others)).invoices;
+    // What a cancellation brings back is asked for by the invoice that stands again; a correction asks for
+    // its own sum alone.
+    const auto chains = read_invoice_chains(others);
+    std::vector asking{others.size() - 1};
+    if (restores)
+        asking = chains.members(chains.invoices.back().chain);
+    long long open = 0;
+    long long paid = 0;
+    for (const auto place : asking) {
+        open += worths[place].open() - worths[place].bank_fees; // which are no part of the invoice
+        paid += worths[place].paid;
+    }
+    if (restores)
+        open = std::clamp(open, 0LL, claim);
     const auto gone = claim - (finance::is_negligible(std::abs(open)) ? 0 : open);
     const auto settled = claim < 0 ? std::min(0LL, gone) : std::max(0LL, gone);
-    const auto paid = std::clamp(worth.paid, 0LL, std::max(0LL, settled));
+    paid = std::clamp(paid, 0LL, std::max(0LL, settled));
     return {Decimal::from_cents(paid), Decimal::from_cents(settled - paid)};
 }
 

@@ -16,8 +16,8 @@ MoneyReceived read_money_received(
 MoneyReceived read_money_received(
     SQLite::Database& db, std::span<const ArchiveRow> invoices, std::string_view last_day = {});
 
-// What the customer no longer owes of the claim that a complete correction takes over, as if it were issued
-// now beside the other stored invoices.
+// What the customer no longer owes of the claim that a complete correction takes over, or that the
+// cancellation of a credit brings back, as if it were issued now beside the other stored invoices.
 SettledBefore read_settled_before(
     SQLite::Database& db, std::vector<ArchiveRow> others, ArchiveRow correction);
 

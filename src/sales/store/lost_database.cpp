@@ -1,12 +1,13 @@
 #include "sales/store/lost_database.h"
 
+#include "database/audit.h"
 #include "database/backups.h"
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/time.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/same_contents.h"
@@ -41,7 +42,7 @@ bool is_newer(const Json& copy, const std::optional<StoredDocument>& stored)
 // The backup may be that of another company: what it has issued stays.
 void check_number(const SalesRepository& repository, const Json& copy, const std::string& id)
 {
-    const auto type = text_at(copy, "meta.doc_type");
+    const auto type = document_type(copy);
     const auto stored = repository.load_document(type, id);
     if (type == DocumentType::INVOICE && stored && is_issued(normalize_status(document_status(*stored)))
         && !same_contents(*stored, copy))
@@ -113,6 +114,16 @@ std::vector<Json> find_newer_copies(const SalesRepository& repository)
     return newer;
 }
 
+void note_left_out(const SalesRepository& repository, const std::vector<Json>& copies)
+{
+    for (const auto& copy : copies) {
+        const auto invoice = extract_archive_row(copy, document_type(copy));
+        if (invoice.doc_type == DocumentType::INVOICE && invoice.status != DocumentStatus::DRAFT)
+            database::emit_business_audit(repository.db_path(), "invoice_left_out", "invoice", invoice.id,
+                {{"status", invoice.status}, {"date", invoice.date}, {"gross", invoice.amount}});
+    }
+}
+
 std::vector<std::string> take_over_copies(SalesRepository& repository, std::vector<Json> copies)
 {
     std::vector<std::string> refused;
@@ -123,6 +134,7 @@ std::vector<std::string> take_over_copies(SalesRepository& repository, std::vect
             repository.save_document_snapshot(copy, {.changes_status = true});
         } catch (const SalesError& refusal) {
             LOG.warning("Kopie von {} nicht übernommen: {}", short_document_id(id), refusal.what());
+            note_left_out(repository, {copy});
             refused.push_back(fmt::format("{}: {}", id, refusal.what()));
         }
     }
@@ -143,7 +155,8 @@ std::string day_of_last_change(const fs::path& database)
         auto db = database::open_connection(database, database::Access::read);
         const auto time = parse_utc_iso(as_text(database::query_value(db,
             "SELECT max(time) FROM (SELECT max(changed_at_utc) AS time FROM change_journal"
-            " UNION ALL SELECT max(ts_utc) FROM audit_events)")));
+            " UNION ALL SELECT max(ts_utc) FROM audit_events WHERE action <> ?)",
+            {database::RESTORE_EVENT})));
         return time ? fmt::format("{:%d.%m.%Y}", fmt::localtime(std::chrono::system_clock::to_time_t(*time)))
                     : std::string();
     } catch (const SQLite::Exception& error) { // a damaged backup may have been accepted

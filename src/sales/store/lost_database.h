@@ -19,7 +19,9 @@ bool may_have_newer_copies(const SalesRepository& repository);
 // The copies of documents that the database lacks or has in an older version. Reads them all.
 std::vector<Json> find_newer_copies(const SalesRepository& repository);
 
-// Stores them, and answers what could not be stored and why. Those keep their copies.
+// The user leaves the database without them. The audit trail names the invoices that customers have in hand.
+void note_left_out(const SalesRepository& repository, const std::vector<Json>& copies);
+// Stores them, and answers what could not be stored and why. Those keep their copies, and count as left out.
 std::vector<std::string> take_over_copies(SalesRepository& repository, std::vector<Json> copies);
 
 // A backup has taken the former database's place, or will at the next start. Offers and order confirmations

@@ -3,6 +3,8 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/document_facts.h"
+#include "sales/document/snapshot_model.h"
 #include "sales/store/document_list.h"
 #include "sales/store/offer_lines.h"
 #include "sales/worth/archive_row.h"
@@ -36,12 +38,6 @@ Json value_or(const Json& snapshot, std::string_view path, Json fallback)
     return value.is_null() ? std::move(fallback) : value;
 }
 
-std::string status_or(const Json& snapshot, const char* fallback)
-{
-    const auto status = first_text(snapshot, {"meta.status", "doc.status"});
-    return status.empty() ? text_at(snapshot, "status", fallback) : status;
-}
-
 std::vector<Column> own_columns(const std::string& type, const Json& snapshot)
 {
     if (type == "OC")
@@ -57,7 +53,7 @@ std::vector<Column> columns(const std::string& type, const Json& snapshot)
     auto result = own_columns(type, snapshot);
     const Column common[] = {
         {"thread_id", thread, true},
-        {"status", status_or(snapshot, type == "OC" ? "confirmed" : "DRAFT")},
+        {"status", text_or(document_status(snapshot), type == "OC" ? "confirmed" : "DRAFT")},
         {"customer_email", value_or(snapshot, "buyer.email", "")},
         {"customer_address", format_address(get(snapshot, "buyer"))},
         {"profile", value_or(snapshot, "profile", "standard"), true},
@@ -232,12 +228,11 @@ SalesListRow offer_row_from(const Json& snapshot, const std::string& type)
     row.rev = as_int(get(snapshot, "rev"), 1);
     row.source_offer_id = text_at(snapshot, "source_offer_id");
     row.source_offer_rev = as_int(get(snapshot, "source_offer_rev"));
-    row.status = status_or(snapshot, "DRAFT");
+    row.status = text_or(document_status(snapshot), "DRAFT");
     row.customer_name = text_at(snapshot, "buyer.name");
     row.customer_email = text_at(snapshot, "buyer.email");
-    row.date_issue = text_at(snapshot, "dates.issue");
     row.valid_until = text_at(snapshot, "dates.valid_until");
-    row.currency = extract_archive_row(snapshot, type).currency;
+    row.currency = document_currency(snapshot);
     row.gross_total = number_at(snapshot, "amounts.total_gross");
     row.profile = text_at(snapshot, "profile", "standard");
     row.created_at = text_at(snapshot, "created_at");
@@ -256,8 +251,9 @@ bool offer_filter_matches(const SalesListRow& row, const SalesListFilter& filter
 
 std::string format_address(const Json& buyer)
 {
-    std::vector<std::string> parts = {text_at(buyer, "street"),
-        trimmed(text_at(buyer, "zip") + " " + text_at(buyer, "city")), text_at(buyer, "country")};
+    std::vector<std::string> parts
+        = {render_street_line(text_at(buyer, "street"), text_at(buyer, "house_no")),
+            trimmed(text_at(buyer, "postcode") + " " + text_at(buyer, "city")), text_at(buyer, "country")};
     std::erase(parts, "");
     return join(parts, ", ");
 }

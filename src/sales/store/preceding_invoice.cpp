@@ -46,12 +46,14 @@ std::optional<Json> find(SQLite::Database& db, const std::string& typed)
 void note_settled_before(SQLite::Database& db, Json& invoice)
 {
     SettledBefore before;
-    if (text_at(invoice, PrecedingEffect::PATH) == PrecedingEffect::REPLACES)
-        before = read_settled_before(db, list_document_rows(db, DocumentType::INVOICE).rows,
-            extract_archive_row(invoice, DocumentType::INVOICE));
+    const auto own = extract_archive_row(invoice, DocumentType::INVOICE);
+    if (own.preceding_effect == PrecedingEffect::REPLACES
+        || own.preceding_effect == PrecedingEffect::RESTORES)
+        before = read_settled_before(db, list_document_rows(db, DocumentType::INVOICE).rows, own);
+    const auto written = [&](const Decimal& amount) { return signed_amount(own, amount.to_double()); };
     if (!before.paid.is_zero() || !before.credited.is_zero())
         set_path(invoice, SettledBefore::PATH,
-            {{"paid", before.paid.to_double()}, {"credited", before.credited.to_double()}});
+            {{"paid", written(before.paid)}, {"credited", written(before.credited)}});
     else if (flag_at(invoice, SettledBefore::PATH))
         set_path(invoice, SettledBefore::PATH, nullptr);
 }

@@ -2,9 +2,9 @@
 
 #include "foundation/json_file.h"
 #include "platform/file.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/same_contents.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/files/document_files.h"
 #include "sales/store/sales_repository.h"
 
@@ -39,7 +39,7 @@ std::vector<RecoveryCopy> recovery_copies(const SalesRepository& repository)
         const auto id = snapshot.is_object() ? snapshot_primary_id(snapshot) : std::string();
         if (id.empty())
             continue; // kept for whoever repairs the database
-        const auto stored = repository.load_document(snapshot_doc_type(snapshot), id);
+        const auto stored = repository.load_document(document_type(snapshot), id);
         std::error_code ignored;
         if (stored && same_contents(*stored, snapshot))
             std::filesystem::remove(file, ignored);

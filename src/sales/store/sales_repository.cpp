@@ -116,7 +116,7 @@ std::string SalesRepository::prepare_journal() const
     return binding_.checkout_journal ? binding_.checkout_journal->prepare() : std::string();
 }
 
-std::string SalesRepository::journal_error() const
+SaveIssue SalesRepository::journal_error() const
 {
     const std::lock_guard lock(mutex_);
     return journal_error_;
@@ -125,7 +125,7 @@ std::string SalesRepository::journal_error() const
 void SalesRepository::clear_journal_error()
 {
     const std::lock_guard lock(mutex_);
-    journal_error_.clear();
+    journal_error_ = {};
 }
 
 std::string SalesRepository::journal(const std::vector<DirtyEntity>& entities)
@@ -137,18 +137,17 @@ std::string SalesRepository::journal(const std::vector<DirtyEntity>& entities)
     std::vector<std::string> names;
     for (const auto& entity : entities)
         names.push_back(entity.domain + ":" + entity.entity_id);
-    return note_journal_error(
+    return note_journal_error("team_checkout_dirty_journal_write_failed",
         fmt::format("Dirty Journal konnte nach lokalem Save nicht geschrieben werden ({}). {}",
             join(names, ", "), reason));
 }
 
-std::string SalesRepository::note_journal_error(std::string error)
+std::string SalesRepository::note_journal_error(const char* code, const std::string& error)
 {
-    if (!error.empty()) {
-        binding_.checkout_journal->mark_journal_inconsistency(error);
-        const std::lock_guard lock(mutex_);
-        journal_error_ = error;
-    }
+    LOG.warning("{}", code);
+    binding_.checkout_journal->mark_journal_inconsistency(error);
+    const std::lock_guard lock(mutex_);
+    journal_error_ = {code, error};
     return error;
 }
 

@@ -73,6 +73,12 @@ struct SaveOptions {
     std::function<void(SQLite::Database& db, const Json& snapshot)> together_with = {};
 };
 
+struct SaveIssue {
+    std::string code;
+    std::string message; // German
+    Json details = Json::object();
+};
+
 struct SnapshotSaveReceipt {
     std::string doc_id;
     std::string snapshot_id;
@@ -123,7 +129,7 @@ public:
     // For the working copy of a team checkout: whether changes can be entered in its journal, and why the
     // last one could not. Empty when all is well.
     std::string prepare_journal() const;
-    std::string journal_error() const;
+    SaveIssue journal_error() const;
     void clear_journal_error();
 
     // Only some roles issue an invoice. Throws a PermissionError, which also enters the audit trail, so that
@@ -243,7 +249,7 @@ private:
     void take_over_link(const Json& record);
     bool changed_since(const PendingChange& change) const;
     std::string journal(const std::vector<DirtyEntity>& entities);
-    std::string note_journal_error(std::string error);
+    std::string note_journal_error(const char* code, const std::string& error);
     std::string stored_id(const std::string& doc_type, const std::string& doc_id) const;
     std::optional<Json> find_in_database(const std::string& doc_type, const std::string& doc_id) const;
     std::optional<Json> load_dunning(const std::string& dunning_id) const;
@@ -263,7 +269,7 @@ private:
     mutable std::mutex mutex_; // for what follows
     std::optional<database::AuthContext> auth_;
     Json last_db_error_;
-    std::string journal_error_;
+    SaveIssue journal_error_;
     std::vector<RefusedTakeover> not_taken_over_;
 };
 

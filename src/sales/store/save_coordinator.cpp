@@ -58,11 +58,11 @@ SaveResult SaveCoordinator::save_in(const std::shared_ptr<SalesRepository>& repo
         return fail("save_failed", error.what());
     }
     // Stored in the working copy, but the commit would not carry it over.
-    if (const auto error = repository->journal_error(); result.ok && !error.empty()) {
-        last_error_ = {"team_checkout_dirty_journal_write_failed", error, Json::object()};
+    if (const auto issue = repository->journal_error(); result.ok && !issue.code.empty()) {
+        last_error_ = issue;
         result.ok = false;
         result.team_checkout_inconsistent = true;
-        result.error = error;
+        result.error = issue.message;
     }
     return result;
 }

@@ -20,12 +20,6 @@ struct SaveResult {
     bool team_checkout_inconsistent = false;
 };
 
-struct SaveIssue {
-    std::string code;
-    std::string message; // German
-    Json details = Json::object();
-};
-
 // The working copy in which a save must land while a team database is checked out.
 struct CheckoutWorkspace {
     bool active = false;

@@ -4,7 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_list.h"
 
@@ -18,8 +18,7 @@ void write_snapshot_row(
     const auto now = local_now_iso();
     std::vector<ListColumn> columns = {
         {"snapshot_id", text_or(text_at(snapshot, "meta.snapshot_id"), random_uuid())},
-        {"document_number",
-            text_or(first_text(snapshot, {"doc.document_number", "doc.document_id", "invoice.number"}), id)},
+        {"document_number", text_or(document_number(snapshot), id)},
         {"status", normalize_status(document_status(snapshot))},
         {"payload_json", to_compact_json(snapshot)},
         {"updated_at", text_or(text_at(snapshot, "meta.updated_at"), now)},

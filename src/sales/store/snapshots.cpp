@@ -2,6 +2,9 @@
 
 #include "database/store_sql.h"
 #include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/document/document_facts.h"
+#include "sales/document/document_ids.h"
 
 #include <algorithm>
 
@@ -39,12 +42,8 @@ std::string Snapshots::insert_snapshot(const Json& snapshot)
     const auto snapshot_id = first_text(snapshot, {"meta.snapshot_id", "meta.id"});
     if (snapshot_id.empty())
         throw StoreError("snapshot.meta.snapshot_id is required");
-    const auto doc_type = first_text(snapshot, {"meta.doc_type", "doc.doc_type"});
-    auto doc_id = first_text(snapshot, {"meta.doc_id", "doc_id", "doc.document_id", "doc.document_number"});
-    if (doc_id.empty())
-        doc_id = snapshot_id;
-    const auto number = first_text(snapshot, {"doc.document_number", "doc.document_id"});
-    const auto status = first_text(snapshot, {"meta.status"});
+    const auto doc_id
+        = text_or(text_or(text_at(snapshot, "meta.doc_id"), snapshot_primary_id(snapshot)), snapshot_id);
 
     auto db = store_.conn();
     execute(db,
@@ -54,8 +53,8 @@ std::string Snapshots::insert_snapshot(const Json& snapshot)
         " status = excluded.status, document_number = excluded.document_number,"
         " payload_json = excluded.payload_json, updated_at = excluded.updated_at,"
         " currency = NULL", // the list columns belong to the former version
-        {snapshot_id, text_or_null(doc_type), doc_id, number.empty() ? doc_id : number,
-            status.empty() ? "DRAFT" : status, to_compact_json(snapshot)});
+        {snapshot_id, document_type(snapshot), doc_id, text_or(document_number(snapshot), doc_id),
+            text_or(document_status(snapshot), "DRAFT"), to_compact_json(snapshot)});
     return snapshot_id;
 }
 

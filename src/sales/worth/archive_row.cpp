@@ -3,6 +3,8 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "sales/document/document_facts.h"
+#include "sales/document/document_ids.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/stored_number.h"
@@ -15,28 +17,6 @@
 namespace orvedo::sales {
 
 namespace {
-
-struct TypeColumns {
-    std::string_view doc_type;
-    std::initializer_list<std::string_view> number;
-    std::initializer_list<std::string_view> date;
-    std::string_view due_date;
-};
-
-const TypeColumns& columns_of(const std::string& doc_type)
-{
-    static const TypeColumns COLUMNS[] = {
-        {"INVOICE", {"invoice.number"}, {"invoice.document_date", "doc.document_date"}, "invoice.due_date"},
-        {"OFFER", {"offer.number", "offer.offer_number"},
-            {"offer.document_date", "offer.offer_date", "doc.document_date"}, "offer.valid_until"},
-        {"OC", {"oc.number", "oc.oc_number"}, {"oc.document_date", "oc.oc_date", "doc.document_date"},
-            "oc.delivery_date"},
-        {"", {}, {"doc.document_date"}, ""},
-    };
-    const auto* found = std::find_if(std::begin(COLUMNS), std::end(COLUMNS) - 1,
-        [&](const TypeColumns& columns) { return columns.doc_type == doc_type; });
-    return *found;
-}
 
 double first_amount(const Json& snapshot, std::initializer_list<std::string_view> paths)
 {
@@ -107,15 +87,12 @@ const std::string& document_id(const ArchiveRow& row)
 
 ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type)
 {
-    const auto& columns = columns_of(doc_type);
     ArchiveRow row;
-    row.id = first_text(snapshot, {"doc.id", "doc.document_number", "doc.document_id", "doc_id"});
+    row.id = snapshot_primary_id(snapshot);
     row.snapshot_id = text_at(snapshot, "meta.snapshot_id");
     row.doc_type = doc_type;
-    row.number = first_text(snapshot, columns.number);
-    if (row.number.empty())
-        row.number = row.id;
-    row.date = first_text(snapshot, columns.date);
+    row.number = text_or(document_number(snapshot), row.id);
+    row.date = document_date(snapshot);
     row.customer = trimmed(first_text(snapshot,
         {"buyer.name", "buyer.company", "customer_name", "doc.customer_name", "selected_customer"}));
     row.customer_number = trimmed(first_text(snapshot,
@@ -128,11 +105,11 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
     row.net = round2_half_even(row.amount - row.tax);
     const auto settlement = settle(snapshot);
     row.amount_due = settlement.due ? settlement.claim().to_double() : row.amount;
-    row.status = normalize_status(first_text(snapshot, {"meta.status", "doc.status"}));
-    row.due_date = columns.due_date.empty() ? "" : text_at(snapshot, columns.due_date);
-    row.currency = first_text(snapshot, {"doc.currency"});
-    if (row.currency.empty())
-        row.currency = "EUR";
+    row.status = normalize_status(document_status(snapshot));
+    row.due_date = doc_type == DocumentType::INVOICE
+        ? document_due_date(snapshot)
+        : first_text(snapshot, {"offer.valid_until", "oc.delivery_date"});
+    row.currency = settlement.currency;
     row.created_at = first_text(snapshot, {"meta.created_at", "doc.created_at", "created_at"});
     row.updated_at = first_text(snapshot, {"meta.updated_at", "doc.updated_at", "updated_at"});
     if (doc_type == DocumentType::INVOICE)

@@ -2,9 +2,9 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
 #include "sales/worth/preceding.h"
 
@@ -63,7 +63,7 @@ SettledBefore noted_before(const Json& document)
 
 bool takes_prepayments(const Json& document)
 {
-    return normalize_doc_type(snapshot_doc_type(document)) != DocumentType::OFFER
+    return document_type(document) != DocumentType::OFFER
         && object_at(document, "dunning").empty(); // its total is what is still open
 }
 
@@ -105,9 +105,7 @@ Settlement settle(const Json& document)
 {
     const auto& amounts = object_at(document, "amounts");
     Settlement result;
-    if (const auto currency = to_upper(trimmed(first_text(document, {"doc.currency", "amounts.currency"})));
-        !currency.empty())
-        result.currency = currency;
+    result.currency = document_currency(document);
     result.total = first_amount(amounts, {"total_gross", "payable"}).value_or(Decimal());
     if (takes_prepayments(document)) {
         for (const auto& row : list_at(document, "prepayments"))

@@ -30,8 +30,8 @@ struct Prepayment {
     PaidAmounts paid;
 };
 
-// What was settled of an invoice when this one took its place. Letter and e-invoice say it as it was on that
-// day; the books hold the payments themselves.
+// What was settled of an invoice when this one took its place or brought it back, in the sign of the
+// document. Letter and e-invoice say it as it was on that day; the books hold the payments themselves.
 struct SettledBefore {
     static constexpr const char* PATH = "invoice.settled_before";
 

@@ -1,4 +1,5 @@
 #include "foundation/json_access.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/same_contents.h"
 #include "team_checkout/merge/merge_parts.h"
@@ -107,7 +108,7 @@ bool join_document(Merge& merge, const RowChange& change, const Json& theirs)
     }
     if (!is_one_document(merge, change.row, theirs))
         return false;
-    const auto type = text_at(document, "meta.doc_type");
+    const auto type = sales::document_type(document);
     const auto status = text_at(change.row, "status");
     const auto status_there = text_at(theirs, "status");
     const auto follows = [&](const std::string& from, const std::string& to) {

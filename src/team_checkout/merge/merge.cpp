@@ -168,7 +168,9 @@ private:
                 own[merge_.team.info(table).primary_key[0]] = random_uuid();
             put_row(merge_, table, own, find_match(merge_.team, table, merge_.names.applied_to(table, own)));
         }
-        const char* note = is_issued(main_row(rows)) ? SECOND_ISSUED : rule.note;
+        const char* note = !is_issued(main_row(rows)) ? rule.note
+            : rows_of(merge_.basis, record).empty()   ? SECOND_ISSUED
+                                                      : ISSUED_TWICE;
         merge_.result.notes.push_back(name + fmt::format(fmt::runtime(note), number));
     }
 

@@ -47,6 +47,10 @@ inline constexpr Rule RULES[] = {
 inline constexpr const char* SECOND_ISSUED
     = ": Die Nummer ist in der Firma inzwischen vergeben. Ihr Dokument ist als {} gespeichert, das PDF trägt"
       " noch die alte Nummer. Bitte stornieren Sie es und schreiben Sie es neu.";
+// Both from one draft: written anew, it would be billed a second time.
+inline constexpr const char* ISSUED_TWICE = " wurde auch in der Firma ausgestellt, mit anderem Inhalt. Ihre "
+                                            "Fassung ist als {} gespeichert. Der Kunde"
+                                            " müsste beide bezahlen: Bitte stornieren Sie eine davon.";
 inline constexpr const char* SECOND_PARTY
     = ": Die Nummer ist in der Firma inzwischen vergeben. Ihr Eintrag heißt jetzt {}.";
 

@@ -6,8 +6,8 @@
 #include "foundation/time.h"
 #include "parties/company.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/position_row.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/worth/archive_row.h"
 #include "team_checkout/merge/records.h"
 
@@ -86,7 +86,7 @@ std::string own_positions(const Json& document, const Json& other)
 void compare_documents(Differences& found, const Json& there, const Json& here)
 {
     const auto row_of = [](const Json& document) {
-        return sales::extract_archive_row(document, sales::snapshot_doc_type(document));
+        return sales::extract_archive_row(document, sales::document_type(document));
     };
     const auto theirs = row_of(there);
     const auto ours = row_of(here);

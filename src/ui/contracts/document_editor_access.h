@@ -34,8 +34,8 @@ public:
     // The PDF language changed: texts that are still the defaults follow it.
     virtual void reload_default_texts() = 0;
     // The program ends while the document cannot be stored: it waits on this PC, and the next start offers it
-    // again. False when it cannot be kept: the user has been told.
-    virtual bool keep_for_next_start() = 0;
+    // again. Answers why it cannot be kept; empty when it is.
+    virtual std::string keep_for_next_start() = 0;
 };
 
 }

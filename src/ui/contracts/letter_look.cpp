@@ -6,7 +6,7 @@
 #include "foundation/settings/named_settings.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_load.h"
 #include "sales/form/present_parties.h"

@@ -5,9 +5,8 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
@@ -40,7 +39,7 @@ const char* write_label(const std::string& doc_type)
 
 bool issues_invoice(const Json& document, const std::string& to)
 {
-    return sales::normalize_doc_type(sales::snapshot_doc_type(document)) == DocumentType::INVOICE
+    return sales::document_type(document) == DocumentType::INVOICE
         && !sales::is_issued(sales::normalize_status(sales::document_status(document)))
         && sales::is_issued(to);
 }

@@ -4,7 +4,7 @@
 #include "foundation/settings/mode_paths.h"
 #include "pdf/letter/default_texts.h"
 #include "platform/open_document.h"
-#include "sales/document/snapshot_model.h"
+#include "sales/document/document_facts.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/document_editor_access.h"
@@ -21,7 +21,7 @@ Json build_template(const Json& document)
     auto draft = sales::SalesRepository::build_template_from_snapshot(document);
     // The usual introduction of a correction names an invoice that the draft does not correct.
     const auto intro = text_at(document, "texts.intro_text");
-    const auto kind = pdf::letter_kind(sales::snapshot_doc_type(document));
+    const auto kind = pdf::letter_kind(sales::document_type(document));
     if (!intro.empty())
         set_path(draft, "texts.intro_text",
             pdf::DefaultTexts().fitting(intro, pdf::text_place(draft, kind),

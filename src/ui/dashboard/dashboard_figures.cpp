@@ -106,15 +106,16 @@ auto try_read(const char* what, Read read) -> std::optional<decltype(read())>
     }
 }
 
-std::pair<bool, std::string> judge_backup(const upkeep::BackupState& backup)
+// What there is to do, and why. Nobody knows when the last confirmation cannot be read.
+std::pair<std::optional<int>, std::string> judge_backup(const upkeep::BackupState& backup)
 {
     if (!backup.path_configured)
-        return {true, "Backup-Pfad fehlt oder ist ungültig"};
+        return {1, "Backup-Pfad fehlt oder ist ungültig"};
     if (!backup.days_since)
-        return {true, "Backup-Bestätigung fehlt"};
+        return {backup.last_confirmed.empty() ? std::optional(1) : std::nullopt, "Backup-Bestätigung fehlt"};
     if (*backup.days_since >= 7)
-        return {true, "Letzte Backup-Bestätigung älter als 7 Tage"};
-    return {false, "Backup-Status OK"};
+        return {1, "Letzte Backup-Bestätigung älter als 7 Tage"};
+    return {0, "Backup-Status OK"};
 }
 
 }
@@ -205,8 +206,8 @@ std::vector<DashboardTodo> build_todos(const DashboardFigures& figures)
             "Bank-Feed auf unzugeordnete Buchungen prüfen", figures.unmatched_payments},
         {TodoTarget::drafts, Severity::medium, "Entwürfe im Zeitraum", "Entwürfe im Workflow finalisieren",
             figures.documents ? std::optional(figures.documents->drafts) : std::nullopt},
-        {TodoTarget::backup, backup_due ? Severity::high : Severity::low, "GoBD Backup-Gate", backup_text,
-            backup_due},
+        {TodoTarget::backup, backup_due == 0 ? Severity::low : Severity::high, "GoBD Backup-Gate",
+            backup_text, backup_due},
         {TodoTarget::dunning, Severity::medium, "Mahnlauf fällig / OP prüfen",
             "Mahnfälle prüfen und Mahnlauf starten", figures.dunning_candidates},
     };

@@ -13,6 +13,7 @@
 #include "ui/dashboard/closing_wizard.h"
 #include "ui/dashboard/line_icon.h"
 #include "ui/dashboard/todo_card.h"
+#include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/qt_text.h"
@@ -52,6 +53,17 @@ QLabel* add_value_row(QVBoxLayout* column, const QString& caption, const char* n
     row->addWidget(value);
     column->addLayout(row);
     return value;
+}
+
+// Nothing will ever remind of it again.
+bool may_skip(const Json& series, QWidget* window)
+{
+    const auto day = parse_date(text_at(series, "next_due_date")).value_or(today());
+    return notify_confirm("Fälligkeit überspringen?",
+        QString("Für „%1“ entsteht dann zum %2 kein Entwurf.")
+            .arg(to_qt(text_or(first_text(series, {"template_label", "source_doc_number"}), "Serie")),
+                to_qt(to_german(day))),
+        window, {.ok_text = "Überspringen", .cancel_text = "Abbrechen", .loses_data = true});
 }
 
 void set_mark(QLabel* label, const QString& text, const char* mark)
@@ -498,8 +510,16 @@ void DashboardTab::skip_series(long long series_id)
         return;
     try {
         sales::Series series(*store);
-        const auto due = series.list_due_series_templates(500);
-        if (std::ranges::any_of(due, [&](const Json& row) { return number_at(row, "id") == series_id; })) {
+        const auto find_due = [&] {
+            for (auto& row : series.list_due_series_templates(500))
+                if (number_at(row, "id") == series_id)
+                    return std::move(row);
+            return Json();
+        };
+        const auto due = find_due();
+        if (!due.is_null() && !may_skip(due, this))
+            return;
+        if (!due.is_null() && find_due() == due) { // a colleague may have drafted it meanwhile
             series.skip_series_template_due(series_id);
             app_.notify("Fälligkeit übersprungen", Notice::info);
         } else

@@ -11,7 +11,6 @@
 #include "ui/editor/recovered.h"
 #include "ui/editor/save.h"
 #include "ui/widgets/dialogs/attempt.h"
-#include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -90,16 +89,13 @@ void DocumentEditor::reload_default_texts()
         });
 }
 
-bool DocumentEditor::keep_for_next_start()
+std::string DocumentEditor::keep_for_next_start()
 {
     try {
         autosave_.leave_behind();
-        return true;
+        return {};
     } catch (const std::exception& error) {
-        notify_error("Nicht aufgehoben",
-            QString("Ihre Eingaben konnten auf diesem PC nicht aufgehoben werden:\n\n") + reason_of(error),
-            this);
-        return false;
+        return from_qt(reason_of(error));
     }
 }
 

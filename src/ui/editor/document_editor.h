@@ -42,7 +42,7 @@ public:
     void drop_document() override;
     void add_position() override;
     void reload_default_texts() override;
-    bool keep_for_next_start() override;
+    std::string keep_for_next_start() override;
 
     void on_started() override;
     void on_team_changed() override;

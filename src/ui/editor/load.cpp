@@ -8,6 +8,7 @@
 #include "ui/contracts/unsaved_work.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/document_settings.h"
+#include "ui/editor/party_sync.h"
 #include "ui/editor/save.h"
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -47,12 +48,13 @@ bool show_draft(ShownDocument& shown, const Json& snapshot)
         return false;
     auto form = shown.form();
     auto parties = shown.parties();
+    const auto buyer = parties.buyer;
     sales::take_present_parties(shown.app().repositories().repo().get(), form, parties);
     shown.set_parties(parties, ChangedBy::program);
     // The texts of an offer do not fit its invoice; those of a template are what it was made for.
     const bool is_follow_up = flag_at(snapshot, "meta.workflow_link_context.auto_link_enabled");
-    if (is_follow_up && !form.language.empty())
-        shown.app().set_pdf_language(to_qt(form.language)); // of this customer, not of the one before
+    if (is_follow_up)
+        tell_replaced_address(shown.app(), buyer, parties.buyer);
     shown.change_form(
         [&](sales::EditorForm& changed) {
             changed = std::move(form);

@@ -8,6 +8,7 @@
 #include "pdf/letter/formats.h"
 #include "platform/open_document.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/rules/final_check.h"
@@ -59,7 +60,7 @@ std::optional<Json> document_to_print(ShownDocument& shown, SaveForOutput save)
 
 fs::path choose_pdf_file(ShownDocument& shown, const Json& snapshot)
 {
-    const auto number = first_text(snapshot, {"doc.document_number", "doc.document_id"});
+    const auto number = sales::document_number(snapshot);
     const auto name = number.empty() ? std::string("Dokument") : safe_segment(number);
     const QDir folder(shown.app().resolve_default_export_dir());
     return path_from_qt(ask_save_file(shown.window(),
@@ -88,7 +89,7 @@ pdf::PdfExportResult render(ShownDocument& shown, const Json& document, const fs
 QString archive(ShownDocument& shown, const Json& document, const fs::path& file)
 {
     const auto result = sales::register_artifact(
-        text_at(document, "meta.snapshot_id"), sales::KIND_PDF, text_at(document, "meta.doc_type"), file);
+        text_at(document, "meta.snapshot_id"), sales::KIND_PDF, sales::document_type(document), file);
     if (!result.ok) {
         LOG.warning("Artefakt-Registrierung fehlgeschlagen: {}", result.error);
         notify_warning("PDF nicht archiviert",

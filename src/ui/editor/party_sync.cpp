@@ -8,6 +8,7 @@
 #include "parties/customers.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_load.h"
+#include "sales/form/outdated_parties.h"
 #include "sales/form/prepayments.h"
 #include "sales/form/present_parties.h"
 #include "ui/editor/document_number.h"
@@ -147,6 +148,15 @@ void pick_customer(ShownDocument& shown)
         notify_error(
             "Kunde", QString("Kontakt konnte nicht übernommen werden:\n") + reason_of(error), shown.window());
     }
+}
+
+void tell_replaced_address(AppContext& app, const sales::BuyerForm& before, const sales::BuyerForm& now)
+{
+    if (const auto address = sales::replaced_address(before, now))
+        app.notify(
+            to_qt(fmt::format("Der Kunde hat hier seine gespeicherte Anschrift: {}. Bisher stand dort: {}.",
+                address->stored, address->written)),
+            Notice::warning);
 }
 
 void edit_customer(ShownDocument& shown)

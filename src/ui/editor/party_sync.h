@@ -7,6 +7,7 @@
 
 namespace orvedo::ui {
 
+class AppContext;
 class ShownDocument;
 
 inline constexpr const char* NO_CUSTOMER = "Kein Kunde";
@@ -25,6 +26,8 @@ bool select_customer_by_number(ShownDocument& shown, const std::string& number);
 void select_company(ShownDocument& shown, const parties::PartyKey& company);
 // Lets the user search all customers.
 void pick_customer(ShownDocument& shown);
+// A draft made from another document has its customer as he is stored.
+void tell_replaced_address(AppContext& app, const sales::BuyerForm& before, const sales::BuyerForm& now);
 // Shows the parties where they are kept.
 void edit_customer(ShownDocument& shown);
 void edit_company(ShownDocument& shown);

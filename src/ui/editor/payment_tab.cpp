@@ -59,8 +59,7 @@ const std::vector<MeansDetails>& means_details()
 // The document names a means by its code and label.
 CodeList stored_means()
 {
-    auto means = payment_means();
-    means.usual = 0;
+    auto means = code_list(einvoice::CodeList::payment_means);
     means.meaning
         = [](std::string_view text) { return sales::payment_means_display(sales::payment_means_code(text)); };
     for (auto& choice : means.choices)

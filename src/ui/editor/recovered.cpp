@@ -1,8 +1,8 @@
 #include "ui/editor/recovered.h"
 
 #include "foundation/log.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/store/recovery_copies.h"
 #include "sales/store/sales_repository.h"
 #include "ui/editor/shown_document.h"
@@ -21,7 +21,7 @@ bool open_unsaved(ShownDocument& shown, const sales::RecoveryCopy& copy)
     const auto repository = shown.app().repositories().sales_repo();
     const bool is_stored = repository
         && repository->document_exists(
-            sales::snapshot_doc_type(copy.snapshot), sales::snapshot_primary_id(copy.snapshot));
+            sales::document_type(copy.snapshot), sales::snapshot_primary_id(copy.snapshot));
     if (!(is_stored ? shown.open_snapshot(copy.snapshot) : shown.open_copy(copy.snapshot)))
         return false;
     shown.mark_dirty();

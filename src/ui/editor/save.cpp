@@ -6,10 +6,9 @@
 #include "foundation/time.h"
 #include "pdf/letter/specification.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_identity.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/snapshot_model.h"
 #include "sales/form/form_export.h"
 #include "sales/store/save_coordinator.h"
 #include "ui/contracts/letter_look.h"
@@ -67,7 +66,7 @@ Target ask_for_other_number(
 // What a customer has in hand exists in one version only.
 bool is_issued(const Json& document)
 {
-    return !sales::can_edit(sales::snapshot_doc_type(document), sales::document_status(document));
+    return !sales::can_edit(sales::document_type(document), sales::document_status(document));
 }
 
 bool wants_other_number(ShownDocument& shown, const std::string& doc_type, const Json& issued)
@@ -203,6 +202,7 @@ std::optional<SnapshotSaveReceipt> store(
 {
     if (!take_in_fields(shown) || !is_open_for_changes(shown, new_status))
         return {};
+    complete_date(shown);
     if (trimmed(shown.form().doc_number).empty() && !ask_for_generated_number(shown))
         return {};
     const auto target = choose_target(shown, repository, !new_status.empty());
@@ -210,7 +210,6 @@ std::optional<SnapshotSaveReceipt> store(
         return {};
     if (target.number != trimmed(shown.form().doc_number))
         shown.change_form([&](sales::EditorForm& form) { form.doc_number = target.number; });
-    complete_date(shown);
     auto build = shown.build_document();
     if (!build.ok()) {
         notify_warning("Warnung", to_qt(build.error), shown.window());
@@ -280,8 +279,10 @@ bool take_in_fields(ShownDocument& shown)
 
 void complete_date(ShownDocument& shown)
 {
-    if (shown.can_edit() && trimmed(shown.form().doc_date).empty())
-        shown.change_form([](sales::EditorForm& form) { form.doc_date = to_iso(today()); });
+    if (!shown.can_edit() || !trimmed(shown.form().doc_date).empty())
+        return;
+    shown.change_form([](sales::EditorForm& form) { form.doc_date = to_iso(today()); });
+    renew_number_of_day(shown); // it may have been proposed last year
 }
 
 bool save_open_document(ShownDocument& shown, const std::string& new_status)

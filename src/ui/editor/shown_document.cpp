@@ -17,6 +17,7 @@
 #include "sales/form/present_parties.h"
 #include "sales/store/sales_repository.h"
 #include "ui/editor/document_settings.h"
+#include "ui/editor/party_sync.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/qt_text.h"
@@ -156,6 +157,9 @@ void ShownDocument::parties_changed(ChangedBy by)
             record().unknown_company.clear();
         if (before.company.small_business && !now.company.small_business && !record().small_business)
             change_form([](sales::EditorForm& form) { sales::change_tax_status(form, true, false); });
+        if (before.buyer.country_code != now.buyer.country_code
+            && means_the_same(customer_key(before), customer_key(now))) // else he is to be chosen
+            change_form([&](sales::EditorForm&) { document_.change_country(before, now); });
     }
     if (by == ChangedBy::user)
         mark_dirty();
@@ -288,8 +292,10 @@ void ShownDocument::take_present_day()
     form.doc_date = today.doc_date;
     form.valid_until = today.valid_until;
     auto parties = document_.parties();
+    const auto buyer = parties.buyer;
     sales::take_present_parties(app_.repositories().repo().get(), form, parties);
     set_parties(parties, ChangedBy::program);
+    tell_replaced_address(app_, buyer, parties.buyer);
 }
 
 void ShownDocument::change_customer(const sales::PartyForms& before, const Kept& kept)
@@ -392,6 +398,8 @@ bool ShownDocument::open_snapshot(const Json& snapshot)
         notify_error("Fehler", to_qt(loaded.error), &window_);
         return false;
     }
+    if (!loaded.form.language.empty())
+        app_.set_pdf_language(to_qt(loaded.form.language)); // first: the usual texts follow it
     if (!loaded.has_texts)
         sales::load_default_texts(loaded.form, *current_doc_texts(), sales::Texts::fill_empty);
     show(std::move(loaded.form), loaded.parties);

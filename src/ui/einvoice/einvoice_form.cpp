@@ -324,12 +324,10 @@ void EInvoiceForm::log_step(const std::string& event, const Json& members) const
 {
     if (!window_log::is_enabled())
         return;
-    Json line{{"source", "xrechnung_tab"}};
-    line.update(members);
+    auto line = members;
     if (const auto* open = document())
         line.update(transfer_context(*open));
-    line["window"] = window_log::window_state(this);
-    window_log::log_event(event, line);
+    window_log::log_window_event(event, "xrechnung_tab", line, this);
 }
 
 void EInvoiceForm::log_taken_over() const

@@ -9,6 +9,7 @@
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "pdf/render/attachment_files.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/document_editor_access.h"
@@ -206,7 +207,7 @@ private:
         job.snapshot = std::move(*stored);
         if (const auto store = app_.repositories().repo(); store && !open.can_edit())
             job.snapshot = einvoice::with_additions(std::move(job.snapshot),
-                einvoice::EInvoiceAdditions(*store).load(einvoice::document_number(job.snapshot)));
+                einvoice::EInvoiceAdditions(*store).load(sales::document_number(job.snapshot)));
         return job;
     }
 

@@ -4,6 +4,7 @@
 #include "einvoice/zugferd/pack_store.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "ui/widgets/lists/findings_list.h"
 
 #include <filesystem>
 #include <fmt/format.h>
@@ -32,6 +33,15 @@ std::string with_notes(std::string text, const OutputResult& result)
     return text;
 }
 
+// Several positions may break one rule: only the place in the XML tells them apart. Our own check says which
+// position it means.
+std::string located(const einvoice::Finding& finding)
+{
+    const auto text = einvoice::sentence_of(finding);
+    const bool is_in_xml = finding.place.starts_with('/') || finding.line > 0;
+    return is_in_xml ? fmt::format("{} ({})", text, place_of(finding)) : text;
+}
+
 const char* mark(const std::optional<bool>& verdict)
 {
     return !verdict ? "nicht geprüft" : *verdict ? "✔" : "✘";
@@ -53,7 +63,7 @@ FindingsReport build_failure_report(const OutputResult& result)
         FindingsReport::Group group{.heading = heading, .tone = tone, .noun = heading};
         for (const auto& finding : result.findings)
             if (finding.severity == severity && group.lines.size() < shown)
-                group.lines.push_back(einvoice::sentence_of(finding));
+                group.lines.push_back(located(finding));
         group.left_out = total - group.lines.size();
         report.groups.push_back(std::move(group));
     }

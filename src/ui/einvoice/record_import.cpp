@@ -3,6 +3,7 @@
 #include "foundation/event_log.h"
 #include "foundation/hash.h"
 #include "foundation/json_file.h"
+#include "foundation/numbers.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -13,6 +14,8 @@
 #include "sales/form/adjustments.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_load.h"
+
+#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -25,13 +28,17 @@ double value(const Number& number)
     return number ? number->to_double() : 0.0;
 }
 
-Json adjustments(const std::vector<einvoice::AllowanceCharge>& items, const char* type)
+// A percentage of that base goes on following it; any other amount stays as it is.
+Json adjustments(const std::vector<einvoice::AllowanceCharge>& items, const char* type, const Number& base)
 {
     auto list = Json::array();
-    for (const auto& item : items)
+    for (const auto& item : items) {
         list.push_back({{"type", type}, {"amount", value(item.amount)}, {"percent", value(item.percentage)},
             {"reason", item.reason}, {"reason_code", item.reason_code},
             {"tax_category_code", text_or(item.vat_category, "S")}, {"tax_rate", value(item.vat_rate)}});
+        if (base && item.base_amount == base)
+            list.back()["base_amount"] = value(base);
+    }
     return list;
 }
 
@@ -54,8 +61,9 @@ sales::PositionRow to_position(const einvoice::Line& line)
     row.vat_category = text_or(line.vat_category, "S");
     row.exempt_reason = line.exemption_reason;
     row.exempt_code = line.exemption_code;
-    row.line_allowances = adjustments(line.allowances, "ALLOWANCE");
-    row.line_charges = adjustments(line.charges, "CHARGE");
+    const auto total = Decimal::from_double(round2_half_even(row.quantity * row.unit_price));
+    row.line_allowances = adjustments(line.allowances, "ALLOWANCE", total);
+    row.line_charges = adjustments(line.charges, "CHARGE", total);
     row.period_start = line.period_start;
     row.period_end = line.period_end;
     row.notes = line.note;
@@ -109,6 +117,11 @@ void fill_prepayment(sales::EditorForm& form, const einvoice::EInvoice& record)
     const auto paid = record.totals.paid.value_or(Decimal());
     if (paid.is_zero())
         return;
+    // Only a cancellation takes payments back.
+    if (paid.is_negative() && record.totals.gross.value_or(Decimal()).is_negative()) {
+        form.invoice_variant = "CANCELLATION_INVOICE";
+        form.invoice_storno_mode = "CORRECTION";
+    }
     sales::PrepaymentRow row{.description = "Bereits gezahlt", .currency = form.currency};
     row.amount_gross = paid.to_fixed(2);
     if (!record.preceding_invoices.empty()) {
@@ -126,6 +139,29 @@ void fill_tax_representative(sales::EditorForm& form, const einvoice::TaxReprese
     form.tax_rep_zip = representative.postcode;
     form.tax_rep_city = representative.city;
     form.tax_rep_country = text_or(representative.country_code, "DE");
+}
+
+// Most records give the reason of an exemption once for all its positions.
+void explain_exemptions(std::vector<sales::PositionRow>& rows, const std::vector<einvoice::VatRow>& vat_rows)
+{
+    for (auto& row : rows)
+        for (const auto& vat : vat_rows)
+            if (vat.category == row.vat_category) {
+                row.exempt_reason = text_or(row.exempt_reason, vat.exemption_reason);
+                row.exempt_code = text_or(row.exempt_code, vat.exemption_code);
+            }
+}
+
+// What a percentage of the whole invoice is taken from. Over several VAT rates it would be spread anew.
+Number base_of_percentages(const einvoice::EInvoice& record)
+{
+    const auto differs = [&](const auto& item) {
+        return item.vat_category != record.lines.front().vat_category
+            || item.vat_rate != record.lines.front().vat_rate;
+    };
+    const bool is_one_rate = !record.lines.empty() && std::ranges::none_of(record.lines, differs)
+        && std::ranges::none_of(record.allowances, differs) && std::ranges::none_of(record.charges, differs);
+    return is_one_rate ? record.totals.lines : Number();
 }
 
 // Embedded files join the program's own attachments.
@@ -197,8 +233,10 @@ ImportedInvoice to_invoice(const einvoice::EInvoice& record)
         form.positions.clear();
     for (const auto& line : record.lines)
         form.positions.push_back(to_position(line));
-    form.allowances = adjustments(record.allowances, "ALLOWANCE");
-    form.charges = adjustments(record.charges, "CHARGE");
+    explain_exemptions(form.positions, record.vat_rows);
+    const auto base = base_of_percentages(record);
+    form.allowances = adjustments(record.allowances, "ALLOWANCE", base);
+    form.charges = adjustments(record.charges, "CHARGE", base);
     for (auto* items : {&form.allowances, &form.charges})
         sales::keep_amounts(*items);
     return invoice;

@@ -1,7 +1,7 @@
 #include "ui/exports/export_actions.h"
 
 #include "exports/runs/export_period.h"
-#include "foundation/event_log.h"
+#include "foundation/log.h"
 #include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -19,6 +19,8 @@
 namespace orvedo::ui {
 
 namespace {
+
+const Logger LOG("export_tab");
 
 QString file_type(const QString& suffix)
 {
@@ -126,10 +128,6 @@ bool ExportRunner::work(const QString& name, exports::ExportJob job,
         return false;
     }
     is_running_ = true;
-    const auto log = [&](const char* event, bool ok) {
-        log_safe_event(event, {{"ok", ok}, {"export_type", from_qt(name)}});
-    };
-    log("export.start", true);
     tell("Erzeuge " + name + "…");
     bool done = false;
     try {
@@ -145,11 +143,11 @@ bool ExportRunner::work(const QString& name, exports::ExportJob job,
         last_end_ = ExportEnd::cancelled;
         tell(name + " abgebrochen");
     } catch (const std::exception& error) {
+        LOG.error("{} fehlgeschlagen: {}", from_qt(name), error.what());
         tell(name + " fehlgeschlagen");
         notify_error("Fehler", "Export fehlgeschlagen:\n" + reason_of(error), parent);
     }
     is_running_ = false;
-    log("export.done", done);
     if (on_run)
         on_run();
     return done;

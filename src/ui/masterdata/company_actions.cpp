@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/companies.h"
+#include "parties/record_audit.h"
 #include "sales/form/party_records.h"
 #include "sales/rules/final_check.h"
 #include "ui/contracts/mode/shared_services.h"
@@ -331,7 +332,11 @@ void CompanyActions::save_preset()
         auto kept = company_today(forms_);
         if (preset && equals_ignoring_case(trimmed_at(*preset, "name"), trimmed(filled.database.name)))
             kept = {place.name, {}, sales::company_from_preset(*preset), PartySource::presets};
-        presets_.save(place, sales::company_preset(filled.whole(forms_.company, kept), place.name));
+        const auto company = filled.whole(forms_.company, kept);
+        presets_.save(place, sales::company_preset(company, place.name));
+        if (const auto store = tab_.app().repositories().repo()) // new documents take it from the preset
+            parties::audit_saved_company(
+                *store, preset ? std::optional(sales::company_from_preset(*preset)) : std::nullopt, company);
         take_saved();
         tab_.change_forms(
             [&](sales::PartyForms& forms) {
@@ -431,8 +436,9 @@ std::optional<parties::Company> CompanyActions::typed_on_stored(
                    &tab_, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true})
             ? std::optional(whole)
             : std::nullopt;
-    const auto typed
-        = filled.typed_on(sales::form_from_company(stored), PartySource::database, forms_.company);
+    const auto kept = sales::form_from_company(stored);
+    const auto typed = sales::with_typed_address(
+        filled.typed_on(kept, PartySource::database, forms_.company), kept, forms_.company);
     const bool is_other_preset = filled.source == PartySource::presets
         && sales::changed_by(typed, stored) != sales::changed_by(whole, stored);
     return is_other_preset && may_take_over_preset(forms_.seller_profile, trimmed(stored.name), &tab_)

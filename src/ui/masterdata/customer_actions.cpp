@@ -158,19 +158,18 @@ void CustomerActions::select(const parties::PartyKey& key)
         return;
     }
     std::optional<sales::PresentCustomer> customer;
+    auto reason = "' weder in der Datenbank noch in den Presets (kunden.json) gefunden.";
     try {
         customer = sales::present_customer(tab_.store().get(), key);
     } catch (const std::exception& error) {
         LOG.warning("Kunde nicht aus der Datenbank geladen: {}", error.what());
+        reason = "' konnte nicht geladen werden: Die Datenbank ist nicht erreichbar.";
         customer = sales::present_customer(nullptr, key);
     }
     if (customer)
         ask_and_choose(fill_with(*customer));
     else
-        notify_info("Kunde laden",
-            "Kunde '" + to_qt(key.name)
-                + "' weder in der Datenbank noch in den Presets (kunden.json) gefunden.",
-            &tab_);
+        notify_info("Kunde laden", "Kunde '" + to_qt(key.name) + reason, &tab_);
 }
 
 void CustomerActions::select_preset()

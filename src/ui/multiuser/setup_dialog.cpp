@@ -9,6 +9,7 @@
 #include <QBoxLayout>
 #include <QButtonGroup>
 #include <QClipboard>
+#include <QDir>
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QLineEdit>
@@ -138,9 +139,12 @@ QPushButton* make_copy_button(QLineEdit* id, QLabel* status)
     return copy;
 }
 
-QString with_database_ending(const QString& file)
+QString database_file(const QString& typed)
 {
-    return QFileInfo(file).suffix().isEmpty() ? file + ".db" : file;
+    const QFileInfo place(typed);
+    if (place.isDir() || place.fileName().isEmpty())
+        return QDir(typed).filePath("Orvedo_Shared_DB.db");
+    return place.suffix().isEmpty() ? typed + ".db" : typed;
 }
 
 void store_team_database(const QString& path)

@@ -43,8 +43,9 @@ QPushButton* make_copy_button(QLineEdit* id, QLabel* status);
 inline const QString DATABASE_FILES
     = QStringLiteral("SQLite-Datenbank (*.db *.sqlite *.sqlite3);;Alle Dateien (*.*)");
 
-// "team" becomes "team.db", or no other PC would find it in its file dialog.
-QString with_database_ending(const QString& file);
+// The file that is meant: "team" becomes "team.db", or no other PC would find it in its file dialog, and a
+// folder one in it.
+QString database_file(const QString& typed);
 
 // From the next binding on, this workstation works on that database.
 void store_team_database(const QString& path);

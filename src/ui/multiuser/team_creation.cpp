@@ -11,6 +11,7 @@
 #include <QBoxLayout>
 #include <QButtonGroup>
 #include <QDesktopServices>
+#include <QDir>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
@@ -120,7 +121,7 @@ private:
         if (const QFileInfo folder(QFileInfo(file).absolutePath()); folder.exists() && !folder.isWritable())
             notify_error("Fehler", "Sie haben keine Schreibrechte in diesem Verzeichnis!", this);
         else
-            path_->setText(with_database_ending(file));
+            path_->setText(database_file(file));
     }
 
     void show(int page)
@@ -146,9 +147,11 @@ private:
             return show(1);
         if (page == 2)
             return accept();
-        const auto path = path_->text().trimmed();
-        if (path.isEmpty())
+        const auto typed = path_->text().trimmed();
+        if (typed.isEmpty())
             return notify_error("Fehler", "Bitte einen Datenbank-Pfad auswählen.", this);
+        const auto path = database_file(typed);
+        path_->setText(path);
         if (QFileInfo::exists(path)
             && !notify_confirm("Warnung",
                 "An diesem Ort liegt schon eine Datei. Sie bleibt unter einem anderen Namen daneben "
@@ -258,8 +261,10 @@ private:
             column->addWidget(problem);
         }
         auto* open = make_button("open_folder", texts.open, Tone::quiet);
-        connect(open, &QPushButton::clicked, this,
-            [folder = to_qt(texts.folder)] { QDesktopServices::openUrl(QUrl::fromLocalFile(folder)); });
+        connect(open, &QPushButton::clicked, this, [folder = to_qt(texts.folder)] {
+            QDir().mkdir(folder); // nothing may have been copied there
+            QDesktopServices::openUrl(QUrl::fromLocalFile(folder));
+        });
         column->addWidget(open, 0, Qt::AlignLeft);
         return card;
     }

@@ -1,8 +1,11 @@
 #include "ui/multiuser/team_desk.h"
 
 #include "database/failure_text.h"
+#include "database/silent_share.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "sales/store/document_copies.h"
+#include "sales/store/sales_repository.h"
 #include "shared_db/roles.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/unsaved_work.h"
@@ -13,6 +16,7 @@
 #include "ui/multiuser/share_progress.h"
 #include "ui/multiuser/user_admin.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/start/newer_copies.h"
 #include "ui/shell/team_sentence.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -83,13 +87,20 @@ TeamDesk::TeamDesk(App& app)
 {
     session_->on_write_lost
         = [this] { dispatcher_.post(guarded("team.write_lost", [this] { lose_write(); })); };
+    database::set_may_open([&backends = control_.backends(), window = std::this_thread::get_id()](
+                               const std::filesystem::path& path) {
+        return std::this_thread::get_id() != window || backends.answers(path);
+    });
     connect(&look_timer_, &QTimer::timeout, this, guarded("team.look", [this] { look(); }));
     connect(&session_timer_, &QTimer::timeout, this, guarded("team.session", [this] { check_in(); }));
     look_timer_.start(LOOK_MS);
     session_timer_.start(SESSION_MS);
 }
 
-TeamDesk::~TeamDesk() = default;
+TeamDesk::~TeamDesk()
+{
+    database::set_may_open({});
+}
 
 bool TeamDesk::is_enabled(MultiUserAction action) const
 {
@@ -482,6 +493,7 @@ void TeamDesk::greet()
         "login_succeeded"});
     if (may_resume_checkout(*mode()))
         run_behind_progress(CheckoutAction::resume);
+    look_for_lost_invoices();
     if (!auth.must_change_password)
         return;
     const auto submit = [&](const QString& password) -> QString {
@@ -497,6 +509,35 @@ void TeamDesk::greet()
     };
     if (ask_new_password(&app_, "Passwort wurde zurückgesetzt. Bitte zeitnah neues Passwort setzen.", submit))
         control_.backends().change([](RuntimeMode& now) { now.auth.must_change_password = false; });
+}
+
+// The team's folder may have been put back from a backup.
+void TeamDesk::look_for_lost_invoices()
+{
+    const auto bound = [this] { return control_.backends().repositories().sales_repo(); };
+    const auto repository = bound();
+    if (!repository || !repository->shared_mode())
+        return;
+    const auto store_for_writing = [&]() -> std::shared_ptr<sales::SalesRepository> {
+        if (shared_db::meets_role(mode()->auth.role, "approver"))
+            return app_.ensure_shared_db_write_allowed("Rechnungen übernehmen", &app_) ? bound() : nullptr;
+        notify_warning(TITLE,
+            "Rechnungen übernimmt ein Administrator. Bitte melden Sie sich an diesem PC mit seinem Konto an.",
+            &app_);
+        return nullptr;
+    };
+    try {
+        const auto lost = ask_share_with_progress(&app_, "Rechnungen werden verglichen …", [repository] {
+            auto found = sales::find_lost_invoices(*repository);
+            if (found.empty())
+                sales::accept_team_database(*repository);
+            return found;
+        });
+        if (!lost.empty() && offer_lost_invoices(&app_, *repository, lost, store_for_writing))
+            app_.documents_changed();
+    } catch (const std::exception& error) {
+        LOG.warning("Rechnungen nicht verglichen: {}", error.what());
+    }
 }
 
 bool TeamDesk::end_program()
@@ -538,7 +579,7 @@ void TeamDesk::shut_down()
 {
     look_timer_.stop();
     session_timer_.stop();
-    auto farewell = ask_share([session = session_] { session->log_out("app_close"); });
+    auto farewell = ask_share([session = session_] { session->log_out(); });
     if (farewell.wait_for(session_->share_hangs() ? SHORT_GOODBYE : LONGEST_GOODBYE)
         != std::future_status::ready)
         return LOG.warning("Die Team-Datenbank antwortet nicht; das Programm endet ohne Abmeldung.");
@@ -614,8 +655,8 @@ void TeamDesk::force_write()
 WriteRelease TeamDesk::release_write_access()
 {
     const auto answer = ask_share_with_progress(
-        &app_, "Schreibrecht wird freigegeben …",
-        [session = session_] { return session->release_write("app_close"); }, LONGEST_GOODBYE);
+        &app_, "Schreibrecht wird freigegeben …", [session = session_] { return session->release_write(); },
+        LONGEST_GOODBYE);
     tell_all();
     return {answer.ok, to_qt(answer.message)};
 }

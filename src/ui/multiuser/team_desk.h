@@ -50,6 +50,7 @@ private:
     bool ask_for_first_admin();
     bool ask_for_login();
     void greet();
+    void look_for_lost_invoices();
     // Asks about unsaved work; false when the user stays.
     bool end_program();
 

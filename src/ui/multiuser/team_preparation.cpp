@@ -94,7 +94,7 @@ private:
             path_->text().isEmpty() ? future().file : path_->text(), DATABASE_FILES, nullptr,
             QFileDialog::DontConfirmOverwrite);
         if (!file.isEmpty())
-            path_->setText(with_database_ending(file));
+            path_->setText(database_file(file));
     }
 
     void tell(const QString& text, bool wrong = false)

@@ -97,7 +97,7 @@ void TeamSession::create_first_admin(
     const std::string& username, const std::string& display_name, const std::string& password)
 {
     if (const auto id = users_->create_first_admin(username, display_name, password))
-        audit("user_created", "auth", username, {{"role", "admin"}, {"bootstrap", true}, {"user_id", *id}});
+        audit("user_created", "auth", username, {{"role", "admin"}, {"bootstrap", true}}, {}, id);
 }
 
 TeamSession::Answer TeamSession::log_in(const std::string& username, const std::string& password)
@@ -149,10 +149,10 @@ void TeamSession::become_user(const shared_db::User& user)
     });
 }
 
-void TeamSession::log_out(const char* source)
+void TeamSession::log_out()
 {
     const auto auth = backends_.mode()->auth;
-    release_write(source);
+    release_write("logout");
     if (sessions_ && !auth.session_id.empty())
         try {
             sessions_->logout_session(auth.session_id);
@@ -402,7 +402,7 @@ bool TeamSession::leave_stand_in()
 }
 
 void TeamSession::audit(const std::string& action, const std::string& entity, const std::string& entity_id,
-    const Json& details, const std::string& reason) const
+    const Json& details, const std::string& reason, std::optional<long long> user) const
 {
     const auto mode = backends_.mode();
     if (!mode->shared_db_enabled || mode->shared_db_path.empty())
@@ -412,8 +412,7 @@ void TeamSession::audit(const std::string& action, const std::string& entity, co
     event.entity = entity;
     event.entity_id = entity_id;
     event.os_user = platform::user_name();
-    if (const auto user = parse_integer(mode->auth.user_id))
-        event.user_id = *user;
+    event.user_id = user ? user : parse_integer(mode->auth.user_id);
     if (!reason.empty())
         event.reason = reason;
     event.details = details;

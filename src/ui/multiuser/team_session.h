@@ -47,14 +47,15 @@ public:
     void create_first_admin(
         const std::string& username, const std::string& display_name, const std::string& password);
 
-    // Gives back the lock and ends the session; the source tells the audit trail why.
-    void log_out(const char* source = "logout");
+    // Gives back the lock and ends the session.
+    void log_out();
     // Once a minute, and before the right to write is given: notes that the user is still there, and takes
     // over what an administrator has changed. Anything but `valid` has logged him out; an expired session
     // leaves him the lock.
     shared_db::SessionState check_in();
 
     Answer request_write();
+    // The source tells the audit trail why.
     Answer release_write(const char* source = "ui_release");
     // For administrators, with a reason of at least ten characters.
     Answer force_write(const std::string& reason);
@@ -72,7 +73,8 @@ public:
     bool give_up_lost_write();
 
     void audit(const std::string& action, const std::string& entity, const std::string& entity_id,
-        const Json& details = Json::object(), const std::string& reason = {}) const;
+        const Json& details = Json::object(), const std::string& reason = {},
+        std::optional<long long> user = {}) const; // nobody named: who is logged in
     std::filesystem::path db_path() const;
     // The accounts; none before `open`.
     shared_db::UserService* users() const { return users_.get(); }

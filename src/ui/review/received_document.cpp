@@ -96,6 +96,8 @@ std::optional<ReceivedDocument> read_received_document(
     ReceivedDocument document{.id = id, .record = *record};
     document.file = einvoice::received_file(id, source_type);
     document.xml = einvoice::received_xml(id, source_type);
+    document.file_bytes = pdf::file_size(document.file);
+    document.xml_bytes = pdf::file_size(document.xml);
     document.page = document.is_pdf() ? document.file : stored_page(id);
     read_invoice(document);
     document.check = einvoice::load_check(store, id);

@@ -18,6 +18,8 @@ struct ReceivedDocument {
     Json record; // as it is stored
     std::filesystem::path file; // as it was received; empty when it is missing
     std::filesystem::path xml; // the invoice itself
+    std::uintmax_t file_bytes = 0;
+    std::uintmax_t xml_bytes = 0;
     std::filesystem::path page; // for people to read: the file itself when that is a PDF
     std::shared_ptr<einvoice::ReceivedInvoice> invoice; // nothing when it cannot be read
     std::string problem; // German: why it cannot be read

@@ -1,5 +1,6 @@
 #include "ui/review/received_texts.h"
 
+#include "einvoice/xrechnung/specification.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
@@ -291,14 +292,17 @@ std::vector<InfoLine> check_lines(const ReceivedDocument& document)
         return {{"Noch keine Incoming-Prüfung ausgeführt.", ""}};
     const InfoLine stored{"Artefakte gespeichert:",
         fmt::format("PDF={}, XML={}", yes_no(!document.file.empty()), yes_no(!document.xml.empty()))};
-    if (!document.check)
+    if (!document.check) {
+        const auto guideline = document.invoice ? document.invoice->invoice.specification : std::string();
         return {{"STATUS:",
                     document.invoice           ? "Bereit zur Prüfung"
                         : document.xml.empty() ? "Kein eingebettetes XML gefunden"
                                                : "Fehler bei Extraktion"},
-            {"GuidelineID:", shown(document.invoice ? document.invoice->invoice.specification : "")},
-            {"XML gefunden:", yes_no(!document.xml.empty())}, stored,
+            {"Profil-Autodetect:", shown(einvoice::describe_specification(guideline))},
+            {"GuidelineID:", shown(guideline)}, {"XML gefunden:", yes_no(!document.xml.empty())}, stored,
+            {"Dateigrößen:", fmt::format("PDF={} B, XML={} B", document.file_bytes, document.xml_bytes)},
             {"Nächster Schritt:", "'Prüfen' starten."}};
+    }
     const auto& check = *document.check;
     std::vector<InfoLine> lines{
         {"STATUS:", outcome_of(document).check_of_pdf}, {"XML gefunden:", yes_no(!document.xml.empty())}};
@@ -326,10 +330,15 @@ std::string diagnosis_of(const ReceivedDocument& document)
         return "Noch keine Diagnose verfügbar.";
     const auto path = [](const std::filesystem::path& file) { return file.empty() ? "-" : from_path(file); };
     const auto check = document.check.value_or(FileCheck());
-    return fmt::format(
+    auto text = fmt::format(
         "id: {}\nstatus: {}\nerror_code: {}\npdf: {}\nxml: {}\nreport: {}\nsvrl: {}\npdfa_report: {}",
         document.id, shown(check.status), shown(check.error_code), path(document.file), path(document.xml),
         path(check.report_xml), path(check.svrl), path(check.report_pdfa));
+    if (check.has_verdict() && check.rules == einvoice::Rules::pack)
+        text += fmt::format("\n\nxsd_ok={:d}\nschematron_ok={:d}\npdfa_ok={}\nfailed_asserts={}",
+            check.xsd_ok, check.schematron_ok, check.pdfa_ok ? fmt::format("{:d}", *check.pdfa_ok) : "-",
+            check.failed_asserts);
+    return text;
 }
 
 ReceivedActions actions_for(const ReceivedDocument& document)

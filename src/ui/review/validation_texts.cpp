@@ -266,7 +266,7 @@ std::vector<TextBlock> zugferd_summary(
                 {"PDF/A:", pdfa_text(check)}, {"PDF/A-Hinweis:", shown(check.pdfa_message)}}});
     blocks.push_back({"ARTEFAKTE / REPORTS",
         {{"SVRL:", file_name(check.svrl)}, {"Summary:", file_name(check.report_xml)},
-            {"PDF/A-Report:", file_name(check.report_pdfa)}}});
+            {"Input-XML:", file_name(check.xml)}, {"PDF/A-Report:", file_name(check.report_pdfa)}}});
     return blocks;
 }
 

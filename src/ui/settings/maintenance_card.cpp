@@ -112,6 +112,7 @@ QWidget* MaintenanceCard::build_database()
     auto* column = section->body();
     column->addWidget(shared_hint_);
     status_->setWordWrap(true);
+    column->addWidget(make_label("Status", TextRole::heading));
     column->addWidget(status_);
     const auto button = [this](const char* name, const char* text, void (MaintenanceCard::*run)()) {
         auto* made = make_button(name, text);
@@ -247,9 +248,13 @@ void MaintenanceCard::create_backup()
             made
                 + (copy.ok ? "\n\nEine zweite Kopie liegt in Ihrem Backup-Pfad:\n" + to_qt(copy.backup_path)
                            : QString())
-                + "\n\nDarin ist die Datenbank. PDF- und XML-Dateien und Anhänge sind nicht enthalten. Bitte "
-                  "sichern Sie dafür auch diesen Ordner:\n"
-                + to_qt(get_data_dir()),
+                + (is_team
+                        ? "\n\nDarin ist nur die lokale Datenbank dieses PCs. Was Ihr Team schreibt, fehlt. "
+                          "Bitte sichern Sie dafür diesen Ordner, während niemand mit Orvedo arbeitet:\n"
+                            + to_qt(to_path(state->shared_db_path).parent_path())
+                        : "\n\nDarin ist die Datenbank. PDF- und XML-Dateien und Anhänge sind nicht "
+                          "enthalten. Bitte sichern Sie dafür auch diesen Ordner:\n"
+                            + to_qt(get_data_dir())),
             this);
     refresh();
 }

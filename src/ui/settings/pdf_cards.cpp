@@ -27,12 +27,6 @@ namespace {
 
 constexpr int CHOICE_WIDTH = 160;
 
-void show_color(QFrame* swatch, const QString& color)
-{
-    if (is_hex_color(from_qt(color.trimmed())))
-        swatch->setStyleSheet("background: " + color.trimmed() + "; border-radius: 4px;");
-}
-
 void pick_color(QLineEdit* field)
 {
     const auto typed = field->text().trimmed();
@@ -48,15 +42,11 @@ QWidget* make_accent_row(QLineEdit* accent)
     auto* row = new QHBoxLayout(box);
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(GAP);
-    auto* swatch = named(new QFrame, "accent_swatch");
-    swatch->setFixedSize(28, 28);
     auto* choose = make_icon_button("choose_accent", "…", "Akzentfarbe wählen", Tone::quiet);
-    QObject::connect(
-        accent, &QLineEdit::textChanged, swatch, [swatch](const QString& text) { show_color(swatch, text); });
     QObject::connect(
         choose, &QPushButton::clicked, accent, guarded("settings.accent", [accent] { pick_color(accent); }));
     row->addWidget(accent);
-    row->addWidget(swatch);
+    row->addWidget(make_swatch(accent));
     row->addWidget(choose);
     row->addStretch();
     return box;

@@ -379,7 +379,7 @@ SettingsChanges SettingsRecord::reset(const StoredSettings& stored)
             continue;
         if (field.flag)
             field.flag(fresh) = shown_flag(field, nullptr);
-        else
+        else if (field.path != settings::DATEV_PROFILE.path) // the next save names it
             field.text(fresh) = shown_text(field, nullptr);
         copy(field, fresh, form_);
         if (!field.path.starts_with(DATEV))

@@ -151,7 +151,13 @@ private:
         }));
         connect(field, &QLineEdit::textChanged, this,
             [field](const QString& text) { set_invalid(field, !is_hex_color(from_qt(text.trimmed()))); });
-        form->add(label, field, choose);
+        auto* behind = new QWidget;
+        auto* row_end = new QHBoxLayout(behind);
+        row_end->setContentsMargins(0, 0, 0, 0);
+        row_end->setSpacing(GAP);
+        row_end->addWidget(make_swatch(field));
+        row_end->addWidget(choose);
+        form->add(label, field, behind);
         colors_[row.key] = field;
     }
 
@@ -255,6 +261,17 @@ std::optional<std::string> edit_pdf_theme(const std::string& accent, QWidget* pa
         return {};
     notify_info("Gespeichert", text_of("THEME_MSG_SAVED"), parent);
     return dialog.accent();
+}
+
+QWidget* make_swatch(const QLineEdit* field)
+{
+    auto* swatch = named(new QFrame, "swatch");
+    swatch->setFixedSize(28, 28);
+    QObject::connect(field, &QLineEdit::textChanged, swatch, [swatch](const QString& text) {
+        if (const auto color = text.trimmed(); is_hex_color(from_qt(color)))
+            swatch->setStyleSheet("background: " + color + "; border-radius: 4px;");
+    });
+    return swatch;
 }
 
 }

@@ -4,6 +4,7 @@
 #include "foundation/paths.h"
 #include "foundation/program/version.h"
 #include "platform/application_id.h"
+#include "platform/end_request.h"
 #include "platform/memory.h"
 #include "ui/shell/app_icon.h"
 #include "ui/shell/main_window.h"
@@ -17,6 +18,7 @@
 
 #include <QLibraryInfo>
 #include <QLocale>
+#include <QPointer>
 #include <clocale>
 
 namespace orvedo::ui {
@@ -75,6 +77,14 @@ void run(const TabFactories& factories, const std::function<void(App&)>& on_app_
         App window(factories, appdata);
         if (on_app_ready)
             on_app_ready(window);
+        platform::on_end_request([window = QPointer(&window)] {
+            const auto end = guarded("end_request", [window] {
+                if (window)
+                    window->end_unasked();
+                QCoreApplication::exit(); // of open dialogs, too
+            });
+            QMetaObject::invokeMethod(qApp, end, Qt::QueuedConnection);
+        });
         QApplication::exec();
     } catch (const std::exception& e) {
         LOG.error("App crashed in main(): {}", e.what());

@@ -54,8 +54,21 @@ bool DocumentActions::confirm_end(const std::optional<WriteRefusal>& refusal) co
             + "\n\nSollen Ihre Eingaben auf diesem PC aufgehoben werden? Orvedo bietet sie beim nächsten "
               "Start wieder an.",
         window_, {.yes = "Aufheben", .no = "Verwerfen", .cancel = "Nicht beenden"});
-    auto* editor = app_.document_editor();
-    return answer == Answer::no || (answer == Answer::yes && editor && editor->keep_for_next_start());
+    if (answer != Answer::yes)
+        return answer == Answer::no;
+    const auto problem = app_.document_editor()->keep_for_next_start();
+    if (!problem.empty())
+        notify_error("Nicht aufgehoben",
+            "Ihre Eingaben konnten auf diesem PC nicht aufgehoben werden:\n\n" + to_qt(problem), window_);
+    return problem.empty();
+}
+
+void DocumentActions::end_unasked() const
+{
+    if (!has_unsaved_changes())
+        return;
+    if (const auto problem = app_.document_editor()->keep_for_next_start(); !problem.empty())
+        LOG.warning("Open document not kept: {}", problem);
 }
 
 void DocumentActions::start_new(const QString& doc_type, bool ask_first)

@@ -14,6 +14,8 @@ public:
     bool confirm_discard(const QString& action_name) const;
     // Before the program ends. Where nothing can be stored, what is typed may wait on this PC.
     bool confirm_end(const std::optional<WriteRefusal>& refusal) const;
+    // The same when nobody is there to answer: what is typed waits.
+    void end_unasked() const;
 
     void start_new(const QString& doc_type, bool confirm_discard);
     bool load_snapshot(const Json& snapshot);

@@ -152,6 +152,7 @@ QWidget* HeaderBar::make_utilities()
     set_tab_look(language_, TabLook::segments);
     language_->setProperty("compact", true);
     auto* help = make_chip("help_button", "?", "Hilfe (F1)");
+    help->setToolTip(help->accessibleName());
 
     auto* utilities = new QWidget;
     auto* row = new QHBoxLayout(utilities);

@@ -178,6 +178,11 @@ void App::connect_parts()
             parts_->activation.start(0);
     });
     parts_->minutes.start(MINUTE_MS);
+    // Somebody logs out, which others may still refuse; the program quits with its windows open once it is
+    // sure.
+    connect(qApp, &QGuiApplication::commitDataRequest, this,
+        guarded("session_end", [this] { parts_->documents.end_unasked(); }));
+    connect(qApp, &QCoreApplication::aboutToQuit, this, guarded("quit", [this] { clean_up(); }));
     connect(header, &HeaderBar::close_document_requested, this, guarded("close_document", [this] {
         if (auto* editor = document_editor())
             editor->close_document();
@@ -278,6 +283,12 @@ void App::tell_damage()
         tell_damaged_database(this, parts_->mode, parts_->check);
     else
         QTimer::singleShot(PAUSE_MS, this, guarded("startup_check", [this] { tell_damage(); }));
+}
+
+void App::end_unasked()
+{
+    parts_->documents.end_unasked();
+    clean_up();
 }
 
 ModeControl& App::mode_control()

@@ -28,6 +28,9 @@ public:
     ModeControl& mode_control();
     ShortcutMap& shortcuts();
 
+    // Nobody is there to answer questions: what is typed waits for the next start.
+    void end_unasked();
+
     using AppContext::ensure_shared_db_write_allowed;
     bool ensure_shared_db_write_allowed(const std::string& action_label) override;
     bool ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent) override;

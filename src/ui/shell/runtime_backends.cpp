@@ -20,6 +20,7 @@
 #include "sales/store/document_copies.h"
 #include "sales/store/sales_repository.h"
 #include "shared_db/writer_lock.h"
+#include "ui/contracts/mode/mode_context.h"
 #include "ui/shell/ask_share.h"
 
 #include <fmt/format.h>
@@ -113,6 +114,19 @@ void RuntimeBackends::change(const std::function<void(RuntimeMode&)>& change)
         sales_repo->set_auth_context(auth);
 }
 
+void RuntimeBackends::log_binding(const database::BindingDiagnostic& diagnostic)
+{
+    const auto context = build_mode_context(*mode());
+    LOG.info(
+        "team_checkout_callback_diag: stage={} callback={} mode={} phase={} op={} mode_state={} access={} "
+        "details={}",
+        diagnostic.stage, diagnostic.callback, context.resolved_runtime_mode, context.checkout_phase,
+        context.operation_state, context.mode_context_state, context.access_state, diagnostic.details);
+    if (!diagnostic.error.empty())
+        LOG.error("team_checkout_callback_diag_exception: stage={} callback={} details={}", diagnostic.stage,
+            diagnostic.callback, diagnostic.details);
+}
+
 void RuntimeBackends::load_mode(const SharedDbSettings& settings)
 {
     struct Probe {
@@ -146,6 +160,17 @@ void RuntimeBackends::load_mode(const SharedDbSettings& settings)
 void RuntimeBackends::reconnect()
 {
     const std::lock_guard one_at_a_time(binding_mutex_);
+    const auto begin = std::chrono::steady_clock::now();
+    open_database();
+    constexpr std::chrono::duration<double, std::milli> SLOW(200);
+    const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - begin;
+    if (taken >= SLOW)
+        LOG.warning("slow_path_warning: runtime_backend_reconnect duration_ms={:.1f} mode={} db_path={}",
+            taken.count(), current_operating_mode(*mode()), from_path(database().db_path));
+}
+
+void RuntimeBackends::open_database()
+{
     const auto mode = this->mode();
     if (is_startup_blocked(*mode)) {
         const auto empty = open_fail_closed(*mode, mode->shared_db_startup_blocked_reason);
@@ -236,4 +261,12 @@ RuntimeDatabase RuntimeBackends::database() const
     return database_;
 }
 
+bool RuntimeBackends::answers(const std::filesystem::path& db_path) const
+{
+    const auto mode = this->mode();
+    const auto bound = database();
+    const bool is_shared = (bound.shared_mode && db_path == bound.db_path)
+        || (mode->shared_db_enabled && db_path == to_path(mode->shared_db_path));
+    return !is_shared || mode->shared_db_answers;
+}
 }

@@ -19,6 +19,8 @@ public:
     std::shared_ptr<const RuntimeMode> mode() const;
     std::shared_ptr<const database::MultiUserState> multi_user_state() const override { return mode(); }
     void change(const std::function<void(RuntimeMode&)>& change);
+    // What a team checkout binds, and each working copy that is replaced.
+    void log_binding(const database::BindingDiagnostic& diagnostic) override;
 
     // Derives the mode from the settings. It may wait for a network folder: call it on a worker where the
     // settings name a shared database.
@@ -30,8 +32,11 @@ public:
     database::Repositories& repositories() { return repositories_; }
     // The file in use.
     RuntimeDatabase database() const;
+    // False for the shared database when it gave no answer at the last look.
+    bool answers(const std::filesystem::path& db_path) const;
 
 private:
+    void open_database();
     void open_to_read(RuntimeDatabase database, const std::string& reason);
     RuntimeDatabase open_fail_closed(const RuntimeMode& mode, const std::string& reason);
     void open_stores(const RuntimeDatabase& database);

@@ -34,6 +34,14 @@ Holder holder_of(const Json& lock)
     return holder;
 }
 
+// While a colleague writes.
+std::string reading(const RuntimeMode& mode)
+{
+    return shared_db::meets_role(mode.auth.role, "editor")
+        ? "Sie können lesen. Speichern geht, sobald dort „Schreibrecht freigeben“ gewählt ist."
+        : ONLY_READING;
+}
+
 std::string waiting_changes(const CheckoutSummary& summary, const char* whose = "")
 {
     const int count = summary.dirty_count;
@@ -53,16 +61,18 @@ std::string own_checkout_sentence(const CheckoutSummary& summary, bool answers)
             + " auf „Änderungen zurückschreiben“.";
 }
 
-std::string foreign_checkout_sentence(const CheckoutSummary& summary, bool is_admin)
+std::string foreign_checkout_sentence(const RuntimeMode& mode)
 {
+    const auto& summary = mode.team_checkout_summary;
     auto text = holder_of(summary.lock).name;
     if (summary.lock_stale)
         return text + " hat den Checkout, meldet sich aber nicht mehr. "
-            + (is_admin ? "Mit „Übernehmen (Admin)“ können Sie ihn übernehmen."
-                        : "Ein Administrator kann ihn übernehmen.");
+            + (shared_db::meets_role(mode.auth.role, "admin")
+                    ? "Mit „Übernehmen (Admin)“ können Sie ihn übernehmen."
+                    : "Ein Administrator kann ihn übernehmen.");
     text += " hat den Checkout. ";
     return summary.is_dirty() ? text + waiting_changes(summary, " von Ihnen") + " auf diesem PC."
-                              : text + "Sie können lesen.";
+                              : text + reading(mode);
 }
 
 std::string checkout_sentence(const RuntimeMode& mode)
@@ -89,7 +99,7 @@ std::string checkout_sentence(const RuntimeMode& mode)
     if (!mode.shared_db_answers)
         return UNREACHABLE;
     if (summary.lock_exists)
-        return foreign_checkout_sentence(summary, shared_db::meets_role(mode.auth.role, "admin"));
+        return foreign_checkout_sentence(mode);
     return shared_db::meets_role(mode.auth.role, "editor")
         ? "Niemand hat den Checkout. Mit „Schreibrecht anfordern“ holen Sie sich eine Arbeitskopie."
         : ONLY_READING;
@@ -117,7 +127,7 @@ std::string reader_sentence(const RuntimeMode& mode)
     case LockHolder::present:
         break;
     }
-    return name + (since.empty() ? " schreibt" : " schreibt seit " + since + " Uhr") + ". Sie können lesen.";
+    return name + (since.empty() ? " schreibt. " : " schreibt seit " + since + " Uhr. ") + reading(mode);
 }
 
 }

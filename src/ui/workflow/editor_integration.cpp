@@ -1,7 +1,7 @@
 #include "ui/workflow/editor_integration.h"
 
-#include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/steps/follow_up.h"
 #include "sales/store/sales_repository.h"
@@ -50,8 +50,10 @@ bool DocumentEditorIntegration::create_from_template_with_status_validation(
                       "erneut versuchen.");
             return false;
         }
-        const auto status = text_at(*source, "meta.status", sales::DocumentStatus::DRAFT);
+        const auto status = sales::document_status(*source);
         if (const auto refusal = sales::conversion_refusal(follow_up, status)) {
+            LOG.error("Transformation {}({}) -> {} nicht erlaubt", follow_up.source_type, status,
+                follow_up.target_type);
             notify_error("Transformation nicht möglich", to_qt(*refusal));
             return false;
         }

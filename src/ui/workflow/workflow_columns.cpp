@@ -24,10 +24,6 @@ ColumnDef sorted_by(ColumnDef column, const char* member)
     return column;
 }
 
-// Few documents have these, and the customer's name needs the room: whoever uses them shows them.
-const std::vector<std::string> HIDDEN_AT_FIRST
-    = {"link", "attachments", "xrxml", "zugpdf", "zugxml", "series"};
-
 // What exists beside the document: a mark, or a dash.
 ColumnDef mark_column(const char* id, const char* label)
 {
@@ -79,10 +75,7 @@ std::vector<ColumnDef> workflow_columns()
 ColumnLayout load_workflow_columns()
 {
     SettingsStore settings(get_config_path());
-    ColumnLayout layout{clean(settings.get_setting(ORDER_KEY)), clean(settings.get_setting(HIDDEN_KEY))};
-    if (layout == ColumnLayout())
-        layout.hidden_columns = HIDDEN_AT_FIRST;
-    return layout;
+    return {clean(settings.get_setting(ORDER_KEY)), clean(settings.get_setting(HIDDEN_KEY))};
 }
 
 void save_workflow_columns(const ColumnLayout& layout)

@@ -255,6 +255,15 @@ protected:
         ensure_schema(get_db_path());
         add_offer(get_db_path(), "current", "Kunde");
     }
+
+    // The file that the audit trail of the restored database names.
+    static std::string replaced_state()
+    {
+        auto db = open_connection(get_db_path(), Access::read);
+        return as_text(query_value(db,
+            "SELECT details_json ->> '$.replaced_state' FROM audit_events"
+            " WHERE action = 'database_restored'"));
+    }
 };
 
 TEST_F(Administration, RestoresAtOnceAfterABackup)
@@ -267,6 +276,7 @@ TEST_F(Administration, RestoresAtOnceAfterABackup)
     EXPECT_THAT(offers_in(result.backup_path), ElementsAre("current"));
     EXPECT_EQ(get_db_status().health, "OK");
     EXPECT_EQ(get_db_status().schema_version, "1");
+    EXPECT_EQ(replaced_state(), from_path(result.backup_path.filename()));
 }
 
 TEST_F(Administration, QueuesARestoreWhileTheDatabaseIsInUse)
@@ -284,6 +294,7 @@ TEST_F(Administration, QueuesARestoreWhileTheDatabaseIsInUse)
 
     EXPECT_EQ(steps(bootstrap_appdata(options_))[1], "pending_restore_applied");
     EXPECT_THAT(offers_in(get_db_path()), ElementsAre("restored"));
+    EXPECT_THAT(offers_in(get_db_path().parent_path() / to_path(replaced_state())), ElementsAre("current"));
     EXPECT_TRUE(std::filesystem::is_empty(get_migrations_dir()));
     EXPECT_THAT(
         steps(bootstrap_appdata(options_)), testing::Not(testing::Contains("pending_restore_applied")));

@@ -2,6 +2,7 @@
 
 #include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/plans.h"
+#include "einvoice/bundles/rule_catalogues.h"
 #include "einvoice/bundles/store.h"
 #include "foundation/files/archive.h"
 #include "foundation/json_access.h"
@@ -74,6 +75,20 @@ TEST(BundleCatalogues, DescribeTheOfficialBundle)
     const auto last = read_json_file(folder.parent_path() / "_last_built.json").value;
     EXPECT_EQ(text_at(last, "last_step"), "08_bt_xpath_resolver_UBL");
     EXPECT_EQ(text_at(last, "bundle_id"), folder.filename().string());
+}
+
+TEST(BundleCatalogues, ACodeListNamesTheRulesThatAskForIt)
+{
+    const test::TemporaryAppData data;
+    test::write_text(data.scratch() / "rules.sch",
+        R"(<schema xmlns="http://purl.oclc.org/dsdl/schematron">)"
+        R"(<rule xml:id="BR-CL-16" id="r1"><assert test="x">UNCL4461</assert></rule>)"
+        R"(<rule id="r2"><assert test="x">UNCL4461</assert></rule></schema>)");
+    const auto lists = collect_code_lists(BundleFiles(data.scratch()));
+    const auto& rules = list_at(lists, "UNCL4461.rule_refs");
+    ASSERT_EQ(rules.size(), 2u);
+    EXPECT_EQ(text_at(rules[0], "rule_id"), "BR-CL-16");
+    EXPECT_EQ(text_at(rules[1], "rule_id"), "r2");
 }
 
 TEST(BundleCatalogues, PathsOfTheFirstPlansFollowTheirElements)

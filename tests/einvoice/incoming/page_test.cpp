@@ -3,6 +3,7 @@
 #include "einvoice/incoming/intake.h"
 #include "einvoice/incoming/view_log.h"
 #include "einvoice/zugferd/saxon.h"
+#include "foundation/event_log.h"
 #include "foundation/files/archive.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
@@ -46,6 +47,8 @@ TEST_F(PageTest, AnInvoiceBecomesAPageToRead)
     }
     EXPECT_EQ(std::distance(fs::directory_iterator(data_.scratch()), fs::directory_iterator()), 1)
         << "work files stay";
+    EXPECT_NE(
+        test::read_text(get_safe_log_path()).find("incoming_visualization_pdf.completed"), std::string::npos);
 }
 
 TEST_F(PageTest, VerdictAndPageTakeThreeStartsOfJava)
@@ -91,6 +94,8 @@ TEST_F(PageTest, AFailureLeavesTheOldPageAndSaysWhy)
     for (const auto& line : split(trimmed(test::read_text(get_logs_root() / "xml_visualization.log")), "\n"))
         events.push_back(text_at(parse_json(line).value(), "event"));
     EXPECT_EQ(join(events, " "), "pdf_save_start pdf_save_error pdf_save_start pdf_save_error");
+    EXPECT_NE(
+        test::read_text(get_safe_log_path()).find("incoming_visualization_pdf.failed"), std::string::npos);
 }
 
 TEST_F(PageTest, WithoutJavaTheLogSaysSoAndNamesNoFolder)

@@ -1,10 +1,12 @@
 #include "einvoice/mapping/document_mapping.h"
 
+#include "einvoice/checks/checks.h"
 #include "foundation/json_access.h"
 #include "foundation/settings/doc_texts.h"
 #include "sales/worth/preceding.h"
 #include "support/invoice_kinds.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 namespace orvedo::einvoice {
@@ -118,9 +120,15 @@ TEST(DocumentMapping, SaysNothingGermanInAnEnglishInvoice)
     form.language = "en";
     form.payment_means_text = "SEPA-Überweisung";
     form.payment_terms_text = "Zahlbar innerhalb von 14 Tagen ohne Abzug."; // as the program writes it
+    form.positions[0].line_allowances = {{{"amount", 2}, {"reason_code", "95"}}};
+    form.positions[0].line_charges = {{{"amount", 3}}};
+    form.allowances = {{{"amount", 4}, {"tax_rate", 19}, {"tax_category_code", "S"}}};
     const auto invoice = map_document(test::snapshot_of(form, test::two_parties()));
     EXPECT_EQ(invoice.payment_terms, "Payable within 14 days without deduction.");
     EXPECT_EQ(invoice.payment.means_text, "");
+    EXPECT_EQ(invoice.lines[0].allowances[0].reason, "Discount");
+    EXPECT_EQ(invoice.lines[0].charges[0].reason, "Surcharge");
+    EXPECT_EQ(invoice.allowances[0].reason, "Discount");
 }
 
 TEST(DocumentMapping, NamesThePayeeAsTheLetterDoes)
@@ -144,6 +152,21 @@ TEST(DocumentMapping, WritesAccountsAndVatIdsAsProgramsReadThem)
     EXPECT_EQ(invoice.seller.vat_id, "DE123456789");
 }
 
+TEST(DocumentMapping, APercentageOverTwoVatRatesIsNamedAndQuestionedOnce)
+{
+    auto form = test::simple_invoice();
+    form.positions = {test::position("Plakate", 3, 19.99), test::position("Bücher", 2, 4.5, 7),
+        test::position("Rest", 1, 0.05)};
+    form.allowances = Json::array({test::item("percent", 60)});
+    const auto invoice = map_document(test::snapshot_of(form, test::two_parties()));
+    ASSERT_EQ(invoice.allowances.size(), 2u);
+    for (const auto& [item, base] : {std::pair(invoice.allowances[0], 6002), {invoice.allowances[1], 900}}) {
+        EXPECT_EQ(item.percentage, Decimal(60));
+        EXPECT_EQ(item.base_amount, Decimal::from_cents(base));
+    }
+    EXPECT_EQ(std::ranges::count(check_invoice(invoice), "WARN-DISC", &Finding::rule), 1);
+}
+
 TEST(DocumentMapping, ReadsWhatOnlyOtherProgramsStore)
 {
     auto document = test::snapshot_of(test::simple_invoice(), test::two_parties()); // 142.80 in all
@@ -152,7 +175,9 @@ TEST(DocumentMapping, ReadsWhatOnlyOtherProgramsStore)
     line["discount_amount"] = 2.5;
     document["amounts"]["rounding"] = 0.2;
     document["amounts"]["amount_due"] = 100;
+    document["attachments"] = {{"items", {{"filename", "plan.pdf"}}}}; // no list
     const auto invoice = map_document(document);
+    EXPECT_EQ(invoice.documents.size(), 1u);
     ASSERT_EQ(invoice.lines[0].allowances.size(), 1u);
     EXPECT_EQ(invoice.lines[0].allowances[0].amount, Decimal::from_cents(250));
     EXPECT_EQ(invoice.lines[0].allowances[0].reason, "Rabatt");

@@ -94,6 +94,26 @@ TEST(EInvoiceJson, ReadsTermsAtTheirSecondPlace)
     EXPECT_EQ(invoice.lines[0].allowances[0].amount, Decimal(5));
 }
 
+TEST(EInvoiceJson, TakesWhatOlderVersionsAndOtherProgramsWrite)
+{
+    const auto invoice = einvoice_from_json(
+        {{"lines",
+             {{{"allowances",
+                 {{{"amount", 5}, {"baseAmount", 50}, {"InvoicelineallowanceVATrate", 19}},
+                     {{"Invoicelineallowanceamount", 7}, {"amount", 8}}}}}}},
+            {"allowances", {{{"Documentlevelallowanceamount", 2}, {"Documentlevelchargeamount", nullptr}}}},
+            {"attachment", {{"file_name", "plan.pdf"}, {"base64", "eA=="}}}});
+    const auto& allowances = invoice.lines.at(0).allowances;
+    ASSERT_EQ(allowances.size(), 2u);
+    EXPECT_EQ(allowances[0].base_amount, Decimal(50));
+    EXPECT_EQ(allowances[1].amount, Decimal(7));
+    EXPECT_EQ(invoice.allowances.at(0).amount, Decimal(2));
+    ASSERT_EQ(invoice.documents.size(), 1u);
+    EXPECT_EQ(invoice.documents[0].filename, "plan.pdf");
+    EXPECT_EQ(invoice.documents[0].content, "x");
+    EXPECT_EQ(einvoice_from_json(to_json(invoice)), invoice);
+}
+
 TEST(EInvoiceJson, RefusesByName)
 {
     const std::pair<Json, const char*> cases[] = {

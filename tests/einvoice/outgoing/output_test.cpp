@@ -1,13 +1,14 @@
 #include "einvoice/outgoing/output_run.h"
 
 #include "einvoice/bundles/contract.h"
+#include "foundation/event_log.h"
 #include "foundation/files/archive.h"
 #include "foundation/hash.h"
-#include "foundation/json_access.h"
 #include "foundation/program/bundle_pointer.h"
 #include "pdf/files/embedded_files.h"
 #include "pdf/render/html_renderer.h"
 #include "platform/process.h"
+#include "sales/document/document_facts.h"
 #include "sales/files/artifact_store.h"
 #include "support/invoice_kinds.h"
 #include "support/official_bundle.h"
@@ -85,7 +86,7 @@ TEST_F(OutputTest, OnlyAnAcceptedXRechnungReachesItsTarget)
     validator_.answer("accept");
     result = write_output(job, target_);
     EXPECT_TRUE(result.ok()) << result.message;
-    EXPECT_THAT(result.notes, testing::IsEmpty());
+    EXPECT_THAT(result.notes, testing::ElementsAre(testing::HasSubstr("noch ein Entwurf")));
     EXPECT_THAT(test::read_text(target_), testing::HasSubstr("<cbc:ID>RE-2026-0001</cbc:ID>"));
     EXPECT_TRUE(fs::exists(data_.scratch() / "RE-1_attachments" / "Lageplan.pdf"));
     EXPECT_EQ(archived(job, sales::KIND_XR_XML), test::read_text(target_));
@@ -137,7 +138,8 @@ TEST_F(OutputTest, TheArchiveHoldsWhatWasWrittenLast)
     const auto result = write_output(job, target_);
     EXPECT_EQ(result.notes.size(), 1u) << testing::PrintToString(result.notes);
     EXPECT_THAT(archived(job, sales::KIND_XR_XML), testing::HasSubstr("K-77"));
-    const auto attachments = repository_->list_document_attachments("INVOICE", document_number(job.snapshot));
+    const auto attachments
+        = repository_->list_document_attachments("INVOICE", sales::document_number(job.snapshot));
     ASSERT_EQ(attachments.size(), 1u) << "the former one";
     EXPECT_EQ(attachments[0].sha256, sha256_hex(first));
 }
@@ -157,6 +159,9 @@ TEST_F(OutputTest, AHybridPdfCarriesTheXmlThatWasChecked)
     ASSERT_TRUE(result.ok()) << result.message;
     EXPECT_TRUE(result.xsd_ok && *result.xsd_ok && *result.schematron_ok && *result.pdfa_ok);
     EXPECT_EQ(result.guideline_id, "urn:cen.eu:en16931:2017");
+    EXPECT_THAT(test::read_text(get_safe_log_path()),
+        testing::AllOf(testing::HasSubstr("zugferd_e2e_snapshot.started"),
+            testing::ContainsRegex("zugferd_e2e_snapshot.completed.*\"duration_ms\": [1-9]")));
     const auto xml = sales::resolve_artifact_path(job.snapshot_id, sales::KIND_ZUGFERD_XML);
     const auto hybrid = sales::resolve_artifact_path(job.snapshot_id, sales::KIND_ZUGFERD_HYBRID_PDF);
     ASSERT_TRUE(xml && hybrid);

@@ -84,6 +84,8 @@ TEST_F(KositTest, OnlyAnAcceptingReportOfThisRunAccepts)
     EXPECT_EQ(validate_xrechnung(invoice).status, Status::unknown) << "report and exit code disagree";
     java(answer(reject) + "\nexit 1");
     EXPECT_EQ(validate_xrechnung(invoice).status, Status::rejected);
+    EXPECT_NE(test::read_text(get_safe_log_path("validator_backend.log")).find("INFO - RE-1.xml: REJECTED"),
+        std::string::npos);
     java("sleep 30");
     EXPECT_EQ(validate_xrechnung(invoice, {.cancelled = [] { return true; }}).status, Status::cancelled);
 }

@@ -36,6 +36,7 @@ TEST_F(ReportText, HtmlReportsBecomeLines)
         {"<style>x</style><h1>Pr&uuml;fung</h1><TABLE><tr><td>Status</td><td>ACCEPTABLE</td></tr></TABLE>",
             "Prüfung\n\nStatus" + std::string(33, ' ') + "ACCEPTABLE"},
         {"<tr><td>a</td><td>b</td><td>c&#x26;d</td></tr>", "a | b | c&d"},
+        {"&#128; 5 &#150; 7&#x99;", "€ 5 – 7™"},
         {"<p>x<script>if (a < b) { }</script>y</p>", "x y"},
     };
     for (const auto& [html, text] : cases)

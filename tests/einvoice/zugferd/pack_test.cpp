@@ -1,4 +1,5 @@
 #include "einvoice/zugferd/pack_builder.h"
+#include "einvoice/zugferd/pack_files.h"
 #include "einvoice/zugferd/pack_store.h"
 
 #include "foundation/event_log.h"
@@ -97,6 +98,19 @@ TEST_F(PackTest, APackIsInstalledOnceAndUsedOnlyUnchanged)
     EXPECT_EQ(code_of([&] { packs.activate_pack(pack.pack_id); }), "pack_verify_failed");
     packs.install_pack(zip);
     EXPECT_TRUE(packs.require_active_pack().verified) << "the same ZIP mends it";
+}
+
+TEST_F(PackTest, APackIsRefusedWhoseFilesCouldNotBeOpenedInTheirPlace)
+{
+    const std::string folder = "Schema/3_Factur-X_1.08_EN16931/_XSLT_EN16931/";
+    const auto unpacked = from_path(new_unpack_path() / "payload" / folder);
+    const auto longest
+        = folder + std::string(LONGEST_PATH - unpacked.size(), 'x'); // as long as it may be there
+    make_package({{longest.c_str(), "x"}, {(folder + "FX.xslt").c_str(), "<a/>"}});
+    const auto zip = build();
+    ZugferdPackManager packs;
+    EXPECT_EQ(code_of([&] { packs.install_pack(zip); }), "path_too_long");
+    EXPECT_TRUE(packs.list_installed_packs().empty());
 }
 
 TEST_F(PackTest, ALostIndexAndAForeignFolderDoNoHarm)

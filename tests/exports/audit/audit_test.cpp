@@ -140,8 +140,9 @@ TEST_F(AuditTest, GivesTablesForTheAuditorsSoftware)
 
     const auto outcome = export_idea_pruefdaten(into(data_.scratch()));
     const auto table = test::read_text(outcome.path / "bewegungsdaten.csv");
-    EXPECT_THAT(
-        table, HasSubstr("\r\nRE-1;2026-04-15;K-1;Kunde K-1;ARCHIVED;1234,50;234,56;1469,06;EUR;10001\r\n"));
+    EXPECT_THAT(table,
+        HasSubstr("\r\nRE-1;2026-04-15;K-1;Kunde K-1;ARCHIVED;1234,50;234,56;1469,06;EUR;10001;380;;;0,00;"
+                  "1469,06\r\n"));
     EXPECT_THAT(table, HasSubstr(";-10,00;-1,90;-11,90;EUR;"));
     EXPECT_THAT(table, Not(HasSubstr("RE-9")));
     EXPECT_THAT(
@@ -149,6 +150,23 @@ TEST_F(AuditTest, GivesTablesForTheAuditorsSoftware)
     EXPECT_THAT(test::read_text(outcome.path / "README.md"), HasSubstr("Kundenreferenz vorlag:\n- GS-1\n"));
     EXPECT_THAT(outcome.warnings, ElementsAre(HasSubstr("GS-1")));
     EXPECT_THROW(export_idea_pruefdaten(into(data_.scratch()), {.decimal = "'"}), ExportError);
+}
+
+// What is booked already counts in the books once.
+TEST_F(AuditTest, ExplainsWhatTheBooksGainLessByAnInvoice)
+{
+    save(with(invoice("AZ-1", {{19, 100}}), {{"invoice.invoice_type_code", "326"}}));
+    save(with(invoice("RE-1", {{19, 1000}}),
+        {{"prepayments", {{{"invoice_reference", "AZ-1"}, {"amount_gross", 119}, {"tax_rate", 19}}}}}));
+    save(with(invoice("KR-1", {{19, 900}}),
+        {{"invoice.invoice_type_code", "384"}, {"invoice.preceding_number", "RE-1"},
+            {"meta.preceding_effect", "REPLACES"}, {"doc.document_date", "2026-04-16"}}));
+
+    const auto table
+        = test::read_text(export_idea_pruefdaten(into(data_.scratch())).path / "bewegungsdaten.csv");
+    for (const char* columns :
+        {";326;;;0,00;119,00\r\n", ";380;;;119,00;1071,00\r\n", ";384;RE-1;REPLACES;0,00;0,00\r\n"})
+        EXPECT_THAT(table, HasSubstr(columns)) << table;
 }
 
 TEST_F(AuditTest, TellsCustomersApartWhoHaveNoNumberOrShareOne)

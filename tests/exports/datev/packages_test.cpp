@@ -17,7 +17,9 @@ protected:
     DatevPackagesTest()
     {
         const auto with_pdf = save(invoice("RE/1", {{19, 100}}));
-        save(invoice("RE_1", {{19, 50}}));
+        auto other = invoice("RE_1", {{19, 50}});
+        other["buyer"]["name"] = "=HYPERLINK(1)";
+        save(other);
         keep(with_pdf, sales::KIND_PDF, "re.pdf", "%PDF-1.7 Rechnung");
         work_.target = data_.scratch() / "paket.tar";
     }
@@ -42,6 +44,7 @@ TEST_F(DatevPackagesTest, GiveTheAdviserBookingsAndDocuments)
     const auto root = unpacked(result.outcome.path);
     EXPECT_THAT(root.filename().string(), HasSubstr("Steuerberater_Paket_Hollerbusch___Wiek_OHG_202604_"));
     EXPECT_THAT(test::read_text(root / "EXTF_datev_buchungen.csv"), HasSubstr("\"RE/1\""));
+    EXPECT_THAT(test::read_text(root / "reports/offene_posten.csv"), HasSubstr(";'=HYPERLINK(1);"));
     EXPECT_EQ(test::read_text(root / "belege_pdf/RE_1-20260415.pdf"), "%PDF-1.7 Rechnung");
     const auto manifest = read_json_file(root / "manifest.json").value;
     EXPECT_EQ(get_path(manifest, "counts.files"), 8);

@@ -119,7 +119,9 @@ TEST_F(EditedInvoices, SayWhyThereIsNoVat)
             });
     };
     sell("RE 1", {{"K", 10}});
-    EXPECT_THAT(warnings_for_user(run_datev().warnings), IsEmpty()) << "the cleaned number is for the report";
+    EXPECT_THAT(warnings_for_user(run_datev().warnings),
+        ElementsAre(HasSubstr("8120, das für Ausfuhren gilt: innergem. Lieferung (RE 1).")))
+        << "the cleaned number is for the report";
     sell("RE-2", {{"S", 20}, {"AE", 30}, {"G", 40}});
     const auto result = run_datev();
     EXPECT_THAT(warnings_for_user(result.warnings),
@@ -461,8 +463,7 @@ TEST_F(DatevRunTest, FindsAPlaceForABatchThatWasGivenNone)
 TEST_F(DatevRunTest, BooksNoForeignFeeAsEuros)
 {
     settings_["datev"]["extf700"].update({{"export_dunning", true}, {"dunning_fee_account", "8405"}});
-    save(
-        with(invoice("12", {{19, 100}}), {{"doc.document_date", "2026-03-01"}, {"invoice.currency", "USD"}}));
+    save(with(invoice("12", {{19, 100}}), {{"doc.document_date", "2026-03-01"}, {"doc.currency", "USD"}}));
     run("INSERT INTO dunning_events (invoice_id, stage, action, note, created_at)"
         " VALUES (12, 1, 'GENERATED', '{\"fee_amount\": 7.5}', '2026-04-20 09:00:00')");
     const auto result = DatevExport(job()).result();

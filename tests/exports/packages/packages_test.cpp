@@ -7,6 +7,7 @@
 #include "finance/bank/bank_imports.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_transactions.h"
+#include "foundation/hash.h"
 #include "foundation/json_file.h"
 #include "parties/customers.h"
 #include "support/checksums.h"
@@ -292,8 +293,12 @@ TEST_F(PackagesTest, HoldWhatWentToTheCustomer)
 TEST_F(PackagesTest, GiveAuditorsEachPart)
 {
     save(with(invoice("RE-4", {{19, 100}}), {{"doc.document_date", "2026/04/01"}}));
-    const auto outcome = export_pruefungs_komplettpaket(into("Pruefung.zip"));
-    EXPECT_EQ(outcome.lines.size(), 3U);
+    auto work = into("Pruefung.zip");
+    work.period.last = today();
+    const auto outcome = export_pruefungs_komplettpaket(work);
+    EXPECT_THAT(outcome.lines,
+        ElementsAre("GoBD-Export Paket: enthalten", "IDEA-/Z3-Prüfungsdatenexport: enthalten",
+            "Audit-Export ZIP: enthalten"));
     EXPECT_THAT(outcome.missing, ElementsAre("Rechnung RE-4: Ihr Datum „2026/04/01“ ist nicht lesbar."));
     const auto root = unpacked(outcome.path);
     EXPECT_EQ(names(root / "gobd_export").size() + names(root / "idea_export").size()
@@ -301,6 +306,36 @@ TEST_F(PackagesTest, GiveAuditorsEachPart)
         3U);
     EXPECT_THAT(test::read_text(root / "reports/report_scope.md"),
         HasSubstr("- Audit-Export ZIP: enthalten (audit_zip/"));
+    EXPECT_THAT(
+        test::read_text(root / "manifest/manifest.csv"), HasSubstr("rel_path;kind;sha256;size_bytes\r"));
+    EXPECT_THAT(test::read_text(root / "paketuebersicht.csv"),
+        HasSubstr("\r\npaketuebersicht.csv;Paketuebersicht;Paketbestandteil;ExportService;2026-04-01.."
+            + to_iso(today()) + "\r\nREADME.md;"));
+    const auto history = test::read_text(root / "reports/report_export_history.csv");
+    for (const auto& run : select("SELECT export_id FROM export_runs"))
+        EXPECT_THAT(history, HasSubstr("\r\n" + text_at(run, "export_id") + ";"));
+}
+
+TEST_F(PackagesTest, CarryAProtocolThatVouchesForTheirChecksums)
+{
+    const auto expect_digest = [&](const fs::path& protocols, const fs::path& checksums) {
+        const auto digest = sha256_file(checksums).value();
+        const auto runs = select("SELECT export_id FROM export_runs WHERE checksum_sha256 = ?", {digest});
+        ASSERT_EQ(runs.size(), 1U) << checksums;
+        for (const char* extension : {".json", ".txt"})
+            EXPECT_THAT(
+                test::read_text(protocols / ("export_log_" + text_at(runs[0], "export_id") + extension)),
+                HasSubstr(digest));
+    };
+    const auto package = unpacked(export_gobd_belegpaket_full(into("")).path);
+    expect_digest(package / "manifest", package / "manifest/checksums.sha256");
+    fs::remove_all(package.parent_path());
+
+    const auto root = unpacked(export_pruefungs_komplettpaket(into("Pruefung.zip")).path);
+    const auto gobd = fs::directory_iterator(root / "gobd_export")->path();
+    expect_digest(gobd, gobd / "meta/checksums.sha256");
+    const auto idea = fs::directory_iterator(root / "idea_export")->path();
+    expect_digest(idea, idea / "checksums.sha256");
 }
 
 TEST_F(PackagesTest, RecordNoPartOfAnAuditPackageThatCouldNotBeWritten)

@@ -83,6 +83,13 @@ TEST_F(BankImport, KeepsWhatTheStatementSays)
     EXPECT_EQ(text_at(refs, "bank_reference"), "E2E");
     EXPECT_EQ(text_at(refs, "source_format"), "CAMT053");
     EXPECT_TRUE(refs["csv_profile_id"].is_null());
+
+    import("plain.csv", std::string(HEAD) + "30.01.2026;Müller;RE  1;100\n");
+    const auto plain
+        = text_at(select("SELECT refs_json FROM bank_transactions ORDER BY id DESC").at(0), "refs_json");
+    EXPECT_TRUE(plain.starts_with(
+        R"({"csv_profile_id":null,"csv_profile_name":null,"csv_profile_label":"CSV","parser_refs":)"))
+        << plain;
 }
 
 TEST_F(BankImport, SaysWhatWentWrong)

@@ -66,6 +66,15 @@ TEST_F(ReceiptsTest, ListsDocumentsWithWhatIsKnownOfThem)
     EXPECT_TRUE(read_receipts(store_)[1].gate.was_released);
     EXPECT_THAT(delete_receipt(store_, "xr"), HasSubstr("muss aufbewahrt werden"));
     EXPECT_EQ(read_receipts(store_).size(), 2u);
+
+    documents_.upsert_incoming_document(
+        {{"id", "other"}, {"source_type", "EINV_XML"}, {"invoice_number", "R-7"}});
+    EXPECT_EQ(delete_receipt(store_, "other"), "");
+    auto db = store_.conn();
+    EXPECT_EQ(database::query_value(db,
+                  "SELECT details_json ->> '$.invoice_number' FROM audit_events"
+                  " WHERE action = 'incoming_document_deleted'"),
+        "R-7");
 }
 
 TEST_F(ReceiptsTest, NothingStaysOfAReceiptThatCannotBeLinked)

@@ -118,6 +118,35 @@ TEST_F(AskedSum, OnlyMoneyThatWasPaidIsCalledPaid)
     EXPECT_EQ(below_total(correct("KR-2", -50, "RE-1")), "") << "a difference";
 }
 
+TEST_F(AskedSum, ACancelledMistakeAsksForWhatIsStillOpen)
+{
+    struct {
+        const char* mistake;
+        double sum;
+        double paid;
+        const char* printed;
+        double due;
+    } cases[] = {
+        {"CANCELLATION_INVOICE", 1000, 1000, "Bereits gezahlt −1.000,00, Noch zu zahlen 0,00", 0},
+        {"CANCELLATION_INVOICE", -1000, 250, "Bereits gezahlt −250,00, Noch zu zahlen 750,00", 750},
+        {"CREDIT_NOTE", 100, 940, "Bereits gezahlt −40,00, Noch zu zahlen 60,00", 60},
+        {"CREDIT_NOTE", -100, 900, "", 100},
+    };
+    int issued = 0;
+    for (const auto& [mistake, sum, paid, printed, due] : cases) {
+        const auto number = std::to_string(++issued);
+        issue("RE-" + number, 1000);
+        pay("RE-" + number, paid);
+        issue("GS-" + number, sum, mistake, "RE-" + number);
+        const auto cancellation = issue("ST-" + number, sum, "CANCELLATION_INVOICE", "GS-" + number);
+        EXPECT_EQ(below_total(cancellation), printed);
+        EXPECT_EQ(letter(cancellation)["payment"].contains("qr"), due > 0) << printed;
+        const auto asked = einvoice::map_document(cancellation).totals.due->to_double();
+        EXPECT_EQ(std::abs(asked), due) << "a credit note claims money below zero";
+        EXPECT_EQ(open("RE-" + number), due);
+    }
+}
+
 TEST_F(AskedSum, TwoCorrectionsAskForTheirSumOnce)
 {
     issue("RE-1", 1000);

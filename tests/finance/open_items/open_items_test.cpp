@@ -47,6 +47,7 @@ TEST_F(OpenItemsTest, ADebtIsOverdueOnTheDayAfterItWasDue)
     pay("RE-4", 100);
     EXPECT_EQ(status("RE-1"), "OVERDUE");
     EXPECT_EQ(status("RE-2"), "OVERDUE");
+    EXPECT_EQ(items_.find("RE-2")->due_date, "2026-03-14");
     EXPECT_EQ(status("RE-3"), "OPEN");
     EXPECT_EQ(status("RE-4"), "PAID");
 }

@@ -100,8 +100,10 @@ TEST_F(BundlePointerTest, AnOldAliasBecomesThePointer)
     EXPECT_FALSE(std::filesystem::exists(autogen / "current"));
 
     test::write_text(store / "current/manifest.json", "the only copy");
-    EXPECT_FALSE(migrate_current_alias_to_pointer(store));
+    test::write_text(autogen / "current/bundle_manifest.json", "made from it");
+    EXPECT_FALSE(migrate_current_alias_to_pointer(store, autogen));
     EXPECT_TRUE(std::filesystem::exists(store / "current/manifest.json"));
+    EXPECT_TRUE(std::filesystem::exists(autogen / "current/bundle_manifest.json"));
 }
 
 TEST_F(BundlePointerTest, FindsTheValidatorOfTheBundle)

@@ -130,15 +130,19 @@ TEST_F(LetterKinds, EachInvoiceSaysWhenTheWorkWasDone)
         const char* until;
         const char* delivered;
         std::vector<std::string> dates;
+        const char* variant = "STANDARD";
     } cases[] = {
         {"2026-03-02", "", "", {"Leistungsdatum", "02.03.2026"}},
         {"2026-03-02", "2026-03-02", "2026-03-02", {"Leistungsdatum", "02.03.2026"}},
         {"", "", "2026-03-04", {"Leistungsdatum", "04.03.2026"}},
         {"2026-03-02", "", "2026-03-04", {"Leistungsdatum", "02.03.2026", "Lieferdatum", "04.03.2026"}},
         {"2026-03-02", "2026-03-09", "", {"Leistungszeitraum", "02.03.2026–09.03.2026"}},
+        {"2026-03-02", "2026-03-17", "", {"Leistungszeitraum", "02.03.2026–17.03.2026"}, "DOWN_PAYMENT"},
+        {"2026-03-02", "2026-03-18", "", {"Leistung geplant", "02.03.2026–18.03.2026"}, "DOWN_PAYMENT"},
     };
-    for (const auto& [served, until, delivered, dates] : cases) {
+    for (const auto& [served, until, delivered, dates, variant] : cases) {
         auto sample = print_shop();
+        sample.form.invoice_variant = variant;
         sample.form.service_date = served;
         sample.form.service_period_end = until;
         sample.form.del_date = delivered;
@@ -258,6 +262,17 @@ TEST_F(LetterKinds, OnePositionsReasonSpeaksForItAlone)
     sample.form.positions[0].exempt_reason = "Steuerfrei nach § 4 Nr. 21 UStG";
     const auto notes = letter_of(sample.document())["tax_notes"];
     EXPECT_THAT(notes, ElementsAre("Steuerfrei nach § 4 Nr. 21 UStG", HasSubstr("§\u00a013b UStG")));
+}
+
+TEST_F(LetterKinds, ASmallBusinessLeavesOutNoTaxThatTheRecipientOwes)
+{
+    auto sample = small_business();
+    const auto notes = [&] { return letter_of(sample.document())["tax_notes"]; };
+    sample.form.positions[0].vat_category = "AE";
+    EXPECT_THAT(notes(), testing::UnorderedElementsAre(HasSubstr("§\u00a019"), HasSubstr("§\u00a013b")));
+    for (auto& row : sample.form.positions)
+        row.vat_category = "AE";
+    EXPECT_THAT(notes(), ElementsAre(HasSubstr("§\u00a013b")));
 }
 
 TEST_F(LetterKinds, AnExemptSurchargeIsExplainedToo)

@@ -64,6 +64,10 @@ TEST(Letter, AmountColumnAddsUpWithAllowancesAndCharges)
     EXPECT_THAT(column(position["adjustments"], "label"), ElementsAre("Mengenrabatt 10\u00a0%", "Zuschlag"));
     EXPECT_THAT(column(position["adjustments"], "amount"), ElementsAre("\u221222,20", "5,50"));
     EXPECT_EQ(position["carried"], "4.084,00") << "what stands above the position";
+
+    line["description"] = std::string(1000, 'x');
+    EXPECT_EQ(letter_of(invoice)["positions"].back()["carried_on"], "4.306,00")
+        << "what the page above shows";
 }
 
 TEST(Letter, SettlesPrepayments)

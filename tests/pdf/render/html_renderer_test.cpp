@@ -66,6 +66,28 @@ TEST_F(HtmlRenderer, WideFiguresLeaveTheTotalsWordsTheirRoom)
     EXPECT_THAT(text_of(output_), HasSubstr("USt auf 740.740,20")) << "on one line";
 }
 
+TEST_F(HtmlRenderer, WhatIsPrintedIsWhatIsCopied)
+{
+    for (const auto* theme : {"Corporate", "Standard"}) {
+        auto sample = print_shop();
+        sample.theme = theme;
+        sample.form.positions[0].description = "Wohnungseigentu\u0308mergemeinschaftsversammlungsprotokoll, "
+                                               "Stand 2026\u200b-0\u20601\u00ad-4\u200e8\n"
+                                               "RE\u20112025 \u2029 Mu\u0308ller";
+        sample.form.text_notes
+            = "Bitte senden Sie Ihre Bestätigung bis zum Ende des Monats an unsere Adresse "
+              "rechnungseingang.gemeindeverwaltung@hollerbuschwiek.example";
+        ASSERT_TRUE(render_pdf_from_snapshot(prepare_for_rendering(sample.document(), "INVOICE"), output_));
+        const auto text = text_of(output_);
+        for (const auto* expected :
+            {"Rechnung RE-2026-0148", "post@hollerbusch-wiek.example", "2026-01-48", "RE-2025", "Müller",
+                "Süderklint", "040 66969-100", "rechnungseingang.gemeindeverwaltung@hollerbuschwiek.example"})
+            EXPECT_THAT(text, HasSubstr(expected)) << theme;
+        for (const auto* hidden : {"\u2010", "\u2011", "\u00ad", "\u200b", "\u200e", "\u2060", "\u0308"})
+            EXPECT_THAT(text, Not(HasSubstr(hidden))) << theme;
+    }
+}
+
 // The archive format forbids what a plain PDF may leave out.
 TEST_F(HtmlRenderer, PdfA3CarriesWhatArchivesNeed)
 {

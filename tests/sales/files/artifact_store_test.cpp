@@ -132,6 +132,11 @@ TEST_F(ArtifactStore, MendsWhatAnInterruptedRegistrationLeft)
     std::filesystem::remove(*resolve_artifact_path(owner, KIND_PDF));
     EXPECT_TRUE(register_artifact(owner, KIND_PDF, "INVOICE", file("third")).stored);
     EXPECT_EQ(stored(owner, KIND_PDF), "third");
+    auto db = database::open_connection(repository_.db_path(), database::Access::read);
+    EXPECT_EQ(database::query_value(db,
+                  "SELECT details_json ->> '$.sha256' FROM audit_events WHERE action = 'artifact_replaced'"),
+        sha256_hex("new"))
+        << "should the lost file turn up again";
 }
 
 TEST_F(ArtifactStore, SaysWhyNothingWasStored)

@@ -54,7 +54,8 @@ TEST(Prepayments, AmountsFollowTheFieldJustEdited)
     };
     const Case cases[] = {
         {PrepaymentField::net, "19", "100", "", "", "100 19,00 119,00"},
-        {PrepaymentField::net, "7", "100,5", "", "", "100,5 7,04 107,53"},
+        {PrepaymentField::net, "7", "100,5", "", "", "100,5 7,04 107,54"},
+        {PrepaymentField::tax_rate, "19", "1020,50", "", "", "1020,50 193,90 1214,40"},
         {PrepaymentField::net, "19", "1.234,56", "", "", "1.234,56 234,57 1469,13"},
         {PrepaymentField::gross, "19", "100", "19.00", "238", "200,00 38,00 238"},
         {PrepaymentField::tax, "", "", "19", "119", "100,00 19 119"},

@@ -114,4 +114,18 @@ TEST(FollowChange, TakesAddressAndAccountAsAWhole)
     EXPECT_EQ(followed.iban + followed.bic + followed.city, "DE2YUlm");
 }
 
+TYPED_TEST(FilledForms, NeverMixTwoAddresses)
+{
+    const TypeParam kept{.street = "Neue Str.", .house_no = "1", .city = "Kiel"};
+    const TypeParam former{.street = "Alte Str.", .house_no = "7", .city = "Ulm"};
+    const auto saved = [&](const TypeParam& shown) {
+        const auto form = with_typed_address(changes_on(kept, former, shown), kept, shown);
+        return form.street + form.house_no + form.city + form.phone;
+    };
+    auto shown = former;
+    shown.phone = "2";
+    EXPECT_EQ(saved(shown), "Neue Str.1Kiel2");
+    shown.house_no = "8";
+    EXPECT_EQ(saved(shown), "Alte Str.8Ulm2") << "as it stands on the screen";
+}
 }

@@ -92,4 +92,47 @@ TEST(PartyChange, WhatBelongsToACompanyStaysWithItAndComesBack)
     EXPECT_EQ(form.tax_rep_name, before.tax_rep_name);
 }
 
+TEST(PartyChange, WhatDependsOnTheCustomersCountryStaysThereAndComesBack)
+{
+    const auto customer = [](const char* name, const char* country) {
+        PartyForms forms;
+        fill_buyer(forms, {.customer_number = name, .name = name, .country_code = country});
+        return forms;
+    };
+    const auto chemnitz = customer("Chemnitz", "Deutschland"), wien = customer("Wien", "AT");
+    EditorForm to_austria;
+    to_austria.positions = {{.description = "Planung", .tax_rate = 0.0, .vat_category = "AE"},
+        {.description = "Porto", .tax_rate = 0.0, .vat_category = "Z"}};
+    to_austria.allowances
+        = {{{"reason", "Treue"}, {"amount", 5.0}, {"tax_rate", 0.0}, {"tax_category_code", "AE"}}};
+    to_austria.text_reversecharge = "Reverse Charge, Art. 196";
+
+    auto form = to_austria;
+    FormerParties former;
+    former.change_customer(form, wien, chemnitz, Files::stay);
+    EXPECT_FALSE(form.positions[0].tax_rate) << "the user has to say which";
+    EXPECT_EQ(form.positions[0].vat_category, "S");
+    EXPECT_EQ(form.positions[1].vat_category, "Z") << "wherever he is";
+    EXPECT_TRUE(is_missing(form.allowances[0], "tax_rate"));
+    EXPECT_EQ(form.text_reversecharge, "");
+    form.positions[0].tax_rate = 19.0;
+    form.allowances[0].update({{"tax_rate", 19.0}, {"tax_category_code", "S"}});
+    const auto to_germany = form;
+    former.change_customer(form, chemnitz, customer("Linz", "at"), Files::stay);
+    EXPECT_EQ(form, to_austria);
+    former.change_customer(form, customer("Linz", "at"), customer("Kiel", ""), Files::stay);
+    EXPECT_EQ(form, to_germany);
+
+    struct {
+        const char *what, *from, *to;
+        bool stays;
+    } cases[] = {{"another spelling", "DE", "Deutschland", true}, {"another spelling", "", "DE", true},
+        {"the same law", "AT", "FR", true}, {"moved home", "AT", "DE", false},
+        {"entered, and then his country", "DE", "AT", true}};
+    for (const auto& [what, from, to, stays] : cases) {
+        form = to_austria;
+        change_country(form, customer("Wien", from), customer("Wien", to));
+        EXPECT_EQ(form == to_austria, stays) << what;
+    }
+}
 }

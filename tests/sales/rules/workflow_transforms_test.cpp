@@ -82,7 +82,8 @@ TEST(WorkflowTransforms, OfferBecomesConfirmationBecomesInvoice)
     const Json offer
         = {{"meta", {{"doc_type", "OFFER"}, {"status", "FINAL"}}}, {"doc", {{"document_id", "AN-1"}}},
             {"dates", {{"issue", "2020-01-01"}, {"valid_until", "2020-02-01"}}},
-            {"lines", {{{"name", "Tisch"}}}}};
+            {"delivery", {{"date", "2020-03-02"}}},
+            {"lines", {{{"name", "Wartung"}, {"period_start", "2020-03-01"}}}}};
     const auto before = offer;
     const auto date = to_iso(today());
 
@@ -92,11 +93,14 @@ TEST(WorkflowTransforms, OfferBecomesConfirmationBecomesInvoice)
     EXPECT_EQ(confirmation["doc"]["document_id"], "");
     EXPECT_EQ(confirmation["dates"], Json({{"issue", date}}));
     EXPECT_EQ(confirmation["lines"], offer["lines"]);
+    EXPECT_EQ(confirmation["delivery"], offer["delivery"]);
 
     auto paid = confirmation;
     paid["prepayments"] = {{{"amount_gross", 119}}};
     const auto invoice = transform_oc_to_invoice(paid);
     EXPECT_EQ(invoice["prepayments"], paid["prepayments"]);
+    EXPECT_EQ(invoice["lines"], offer["lines"]);
+    EXPECT_EQ(text_at(invoice, "delivery.date"), "") << "it says when something was delivered";
     const auto due = to_iso(add_days(today(), 14));
     EXPECT_EQ(text_at(invoice, "dates.due"), due);
     EXPECT_EQ(text_at(invoice, "invoice.due_date"), due);

@@ -93,6 +93,7 @@ TEST_F(SeriesDrafting, GoesOnWithWhatStandsOfItsInvoice)
     issue("KR-1", "CORRECTION_INVOICE", 99);
     const auto corrected = draft();
     EXPECT_EQ(corrected.doubts, "");
+    EXPECT_THAT(corrected.message, HasSubstr("erstellt wie die Korrekturrechnung KR-1."));
     const auto stored = *repository_.load_document("INVOICE", corrected.doc_id);
     EXPECT_EQ(number_at(stored, "amounts.total_gross"), 117.81);
     EXPECT_EQ(text_at(stored, "invoice.invoice_variant"), "STANDARD") << "it corrects nothing";

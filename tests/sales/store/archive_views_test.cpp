@@ -170,7 +170,7 @@ TEST_F(ArchiveViews, OfferListsFilterInTheDatabase)
     save(document("OFFER", "AN-1"));
     auto other = document("OFFER", "AN-2", "SENT");
     other["buyer"]["name"] = "100% Bio";
-    other["dates"]["issue"] = "2026-04-01";
+    other["doc"]["document_date"] = "2026-04-01";
     save(other);
     const auto count = [&](const SalesListFilter& filter) { return repository_.list_offers(filter).size(); };
     EXPECT_EQ(count({}), 2u);

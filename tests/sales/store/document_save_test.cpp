@@ -42,6 +42,16 @@ TEST_F(DocumentSave, StoresOneCurrentVersionUnderItsNumber)
     }
 }
 
+TEST_F(DocumentSave, KeepsTheWholeAddressBesideAnOffer)
+{
+    auto offer = document("OFFER", "AN-1");
+    offer["buyer"]
+        = {{"street", "Ring"}, {"house_no", "5"}, {"postcode", "12345"}, {"city", "Ort"}, {"country", "DE"}};
+    repository_.save_document_snapshot(offer);
+    auto db = database::open_connection(repository_.db_path(), database::Access::read);
+    EXPECT_EQ(database::query_value(db, "SELECT customer_address FROM offers"), "Ring 5, 12345 Ort, DE");
+}
+
 TEST_F(DocumentSave, SucceedsWhenTheFolderOfOlderPdfsCannotBeRead)
 {
     const auto folder = repository_.db_path().parent_path().parent_path() / "pdf";
@@ -128,6 +138,12 @@ TEST_F(DocumentSave, AFinalInvoiceKeepsItsStatusAndEveryAttemptIsRecorded)
     EXPECT_THAT(
         actions, ElementsAre("invoice_created", "approval_rejected", "approval_rejected", "invoice_updated"));
     EXPECT_THAT(text_at(audit_rows().back(), "details_json"), HasSubstr("\"buyer\""));
+
+    auto other = invoice("RE-2");
+    repository_.save_document_snapshot(other);
+    repository_.delete_document("INVOICE", "RE-2");
+    EXPECT_EQ(text_at(audit_rows().back(), "action"), "invoice_deleted") << "explains the missing number";
+    EXPECT_EQ(text_at(audit_rows().back(), "entity_id"), "RE-2");
 }
 
 TEST_F(DocumentSave, OnlyAnApproverFinalisesInvoicesOfATeam)
@@ -220,6 +236,9 @@ TEST_F(DocumentSave, WhatWasSavedWithoutDatabaseEntersItLater)
     auto offer = document("OFFER", "AN-1");
     offline.save_document_snapshot(offer);
     EXPECT_THAT(offline.list_offers_for_archive(), SizeIs(1));
+    const auto events = test::read_text(get_logs_root() / "safe_events.jsonl");
+    for (const char* operation : {"json_save", "invoice_save", "offer_json_save"})
+        EXPECT_THAT(events, HasSubstr(fmt::format("\"operation\": \"{}\"", operation)));
     auto deleted = invoice("RE-2");
     offline.save_document_snapshot(deleted);
     EXPECT_TRUE(offline.delete_document("INVOICE", "RE-2"));
@@ -358,6 +377,60 @@ TEST_F(DocumentSave, ASharedDatabaseIsNeverReplacedByFilesOfThisWorkstation)
     binding.use_db = false;
     SalesRepository unreachable(binding);
     EXPECT_THROW(unreachable.save_document_snapshot(local), StorageError);
+}
+
+// Only invoices that were issued here: what colleagues have done since is their business.
+TEST_F(DocumentSave, ATeamDatabaseFromABackupLacksWhatWasIssuedHere)
+{
+    SalesBinding binding;
+    binding.db_path = data_.scratch() / "team.db";
+    binding.shared_mode = true;
+    binding.auth = database::AuthContext{.user_id = "1", .role = "admin"};
+    database::create_shared_database(binding.db_path);
+    SalesRepository team(binding);
+    const auto save = [&](const char* number, const char* status) {
+        auto snapshot = invoice(number, status);
+        team.save_document_snapshot(snapshot);
+    };
+    const auto at_colleague = [&](const std::string& sql) {
+        auto db = database::open_connection(binding.db_path, database::Access::write_shared);
+        db.exec(sql);
+    };
+    const auto lost = [&] {
+        std::vector<std::string> numbers;
+        for (const Json& copy : find_lost_invoices(team))
+            numbers.push_back(text_at(copy, "doc.document_number"));
+        return numbers;
+    };
+    save("RE-1", "FINAL");
+    accept_team_database(team); // the login
+    save("RE-2", "DRAFT");
+    save("RE-3", "FINAL");
+    at_colleague("DELETE FROM snapshots WHERE doc_id = 'RE-2'");
+    at_colleague("UPDATE snapshots SET status = 'SENT',"
+                 " payload_json = json_set(payload_json, '$.meta.status', 'SENT') WHERE doc_id = 'RE-3'");
+    EXPECT_THAT(lost(), IsEmpty());
+
+    const auto backup = data_.scratch() / "backup.db";
+    std::filesystem::copy_file(binding.db_path, backup);
+    save("RE-4", "FINAL");
+    save("RE-5", "FINAL");
+    std::filesystem::copy_file(backup, binding.db_path, std::filesystem::copy_options::overwrite_existing);
+    EXPECT_THAT(lost(), ElementsAre("RE-4", "RE-5")) << "of the same day";
+    accept_team_database(team);
+    EXPECT_THAT(lost(), IsEmpty()) << "the user has left it so";
+
+    save("RE-4", "FINAL");
+    accept_team_database(team);
+    std::filesystem::copy_file(backup, binding.db_path, std::filesystem::copy_options::overwrite_existing);
+    at_colleague("INSERT INTO snapshots (snapshot_id, doc_type, doc_id, status, payload_json) VALUES"
+                 " ('x', 'INVOICE', 'RE-4', 'FINAL', '{\"meta\": {\"status\": \"FINAL\"}}')");
+    EXPECT_THAT(lost(), ElementsAre("RE-4", "RE-5"));
+    EXPECT_THAT(take_over_copies(team, find_lost_invoices(team)),
+        ElementsAre("RE-4: In der Datenbank steht unter dieser Nummer eine andere Rechnung."));
+    std::filesystem::remove(binding.db_path);
+    database::create_shared_database(binding.db_path);
+    EXPECT_THAT(lost(), IsEmpty()) << "a new one";
 }
 
 TEST_F(DocumentSave, WhoHasLostTheRightToWriteStoresNothing)

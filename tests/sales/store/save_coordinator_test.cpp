@@ -23,6 +23,8 @@ struct FakeJournal final : CheckoutJournal {
     }
     std::string journal_files(const std::vector<DirtyFileEntry>& more) override
     {
+        if (!writable_files)
+            return "Journal voll";
         files.insert(files.end(), more.begin(), more.end());
         return {};
     }
@@ -35,6 +37,7 @@ struct FakeJournal final : CheckoutJournal {
 
     bool ready = true;
     bool writable = true;
+    bool writable_files = true;
     std::vector<DirtyEntity> entities;
     std::vector<DirtyFileEntry> files;
     std::string inconsistency;
@@ -91,6 +94,10 @@ TEST_F(SaveCoordinatorTest, ATeamCheckoutSavesIntoItsWorkingCopyAndNotesTheChang
     EXPECT_EQ(journal_->entities[1].op, "insert");
     ASSERT_THAT(journal_->files, SizeIs(1));
     EXPECT_EQ(journal_->files[0].logical_id, "INVOICE:RE-1:RE-1/plan.pdf");
+
+    journal_->writable_files = false;
+    EXPECT_TRUE(coordinator.user_save(save_).team_checkout_inconsistent);
+    EXPECT_EQ(coordinator.last_error().code, "team_checkout_dirty_attachment_journal_write_failed");
 }
 
 TEST_F(SaveCoordinatorTest, ATeamCheckoutThatCannotKeepTheChangeSaysSo)
@@ -107,6 +114,7 @@ TEST_F(SaveCoordinatorTest, ATeamCheckoutThatCannotKeepTheChangeSaysSo)
     EXPECT_TRUE(result.team_checkout_inconsistent);
     EXPECT_THAT(journal_->inconsistency, HasSubstr("(documents:RE-1, snapshots:"));
     EXPECT_THAT(result.error, HasSubstr("Journal voll"));
+    EXPECT_EQ(coordinator.last_error().code, "team_checkout_dirty_journal_write_failed");
     EXPECT_TRUE(workspace_.repository->load_document("INVOICE", "RE-1"));
 
     workspace_.error = "Der Lock gehört einem anderen.";

@@ -60,6 +60,28 @@ TEST(DashboardFigures, WhatCannotBeReadIsNeverNothingToDo)
             "🟠 Mahnlauf fällig / OP prüfen", "🔵 E-Eingänge ohne XML-Anhang"));
 }
 
+TEST(DashboardFigures, JudgeTheConfirmationOfTheLastBackup)
+{
+    struct {
+        const char* confirmed;
+        std::optional<int> days;
+        const char* line;
+    } const cases[] = {
+        {"", {}, "🔴 Backup-Bestätigung fehlt | 1"},
+        {"neulich", {}, "🔴 Quelle nicht verfügbar | —"},
+        {"01.04.2026 10:00", 7, "🔴 Letzte Backup-Bestätigung älter als 7 Tage | 1"},
+        {"01.04.2026 10:00", 6, "⚪\uFE0F Backup-Status OK | 0"},
+    };
+    for (const auto& [confirmed, days, line] : cases) {
+        const auto todos = build_todos(
+            {.backup = {.path_configured = true, .last_confirmed = confirmed, .days_since = days}});
+        const auto todo = *std::ranges::find(todos, TodoTarget::backup, &DashboardTodo::target);
+        EXPECT_EQ(
+            severity_icon(todo.severity, todo.count) + (" " + todo.details + " | ") + count_text(todo.count),
+            line);
+    }
+}
+
 TEST(ClosingPeriod, KnowsMonthsAndQuarters)
 {
     struct {

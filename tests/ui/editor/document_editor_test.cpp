@@ -327,6 +327,11 @@ TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
     type("doc_date", "31.12.2024");
     emit child<QLineEdit>(editor_, "doc_date")->editingFinished();
     EXPECT_TRUE(editor_.document().form().doc_number.starts_with("RE-2024"));
+
+    // Left open over New Year without a date.
+    editor_.document().change_form([](sales::EditorForm& form) { form.doc_date.clear(); });
+    ASSERT_TRUE(editor_.save());
+    EXPECT_TRUE(editor_.document().form().doc_number.starts_with("RE-" + to_iso(today()).substr(0, 4)));
 }
 
 TEST_F(DocumentEditorTest, ATemplateWithoutACounterNamesTheNumberThatIsTaken)

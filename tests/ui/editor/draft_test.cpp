@@ -76,4 +76,14 @@ TEST_F(Draft, EachBeginsInTheLanguageOfItsCustomer)
         {"settings", {{"pdf_lang", "en"}}}, {"buyer", {{"name", "Smith Ltd"}}}};
     ASSERT_TRUE(editor_.open_draft(order));
     EXPECT_EQ(editor_.document().form().language, "en");
+
+    auto copy = order;
+    copy["meta"].erase("workflow_link_context");
+    copy["texts"] = {{"intro_text", "Dear all,"}};
+    window_.set_pdf_language("DE");
+    ASSERT_TRUE(editor_.open_draft(copy));
+    EXPECT_EQ(window_.pdf_language(), "en") << "as the letter will be";
+    EXPECT_EQ(editor_.document().form().text_intro, "Dear all,");
+    window_.set_pdf_language("DE");
+    EXPECT_EQ(editor_.document().form().language, "de");
 }

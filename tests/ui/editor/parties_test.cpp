@@ -194,6 +194,47 @@ TEST_F(EditorParties, EachNewDocumentShowsBothAsTheyAreToday)
     expect_today("preset");
 }
 
+TEST_F(EditorParties, AnAddressTypedForOneJobIsNamedWhereItsFollowUpHasAnother)
+{
+    parties::Customers(*app_.store)
+        .upsert_customer(
+            {.customer_number = "K1", .name = "Meier", .street = "Hauptstraße 1", .city = "Kiel"});
+    const auto notice_of = [&](const char* street, const Json& context) {
+        const Json draft = {{"meta", {{"doc_type", "INVOICE"}, {"workflow_link_context", context}}},
+            {"buyer", {{"customer_number", "K1"}, {"name", "Meier"}, {"street", street}, {"city", "Kiel"}}}};
+        app_.notices.clear();
+        EXPECT_TRUE(editor_->open_draft(draft));
+        EXPECT_EQ(editor_->document().parties().buyer.street, "Hauptstraße 1");
+        return from_qt(app_.notices.join(""));
+    };
+    const Json follow_up = {{"auto_link_enabled", true}};
+    EXPECT_NE(notice_of("Hafen 5", follow_up).find("Bisher stand dort: Hafen 5"), std::string::npos);
+    EXPECT_EQ(notice_of("Hauptstr. 1", follow_up), "") << "the same";
+    EXPECT_EQ(notice_of("", follow_up), "") << "nothing is lost";
+    EXPECT_EQ(notice_of("Hafen 5", Json::object()), "") << "a copy is another job";
+}
+
+TEST_F(EditorParties, WhoIsSomewhereElseIsTaxedAnew)
+{
+    const auto live_in = [&](const char* country) {
+        auto* box = child<QComboBox>(*master_data_, "buyer_country");
+        box->setEditText(country);
+        emit box->lineEdit()->editingFinished();
+    };
+    const auto category = [&] { return editor_->document().form().positions.front().vat_category; };
+    editor_->new_document("INVOICE");
+    child<QLineEdit>(*master_data_, "buyer_name")->setText("Wiener Bau");
+    editor_->document().change_form([](sales::EditorForm& form) {
+        form.positions = {{.description = "Planung", .tax_rate = 0.0, .vat_category = "AE"}};
+    });
+    live_in("AT");
+    EXPECT_EQ(category(), "AE") << "he was German only until now";
+    live_in("DE");
+    EXPECT_FALSE(editor_->document().form().positions.front().tax_rate);
+    live_in("AT");
+    EXPECT_EQ(category(), "AE") << "a slip";
+}
+
 TEST_F(EditorParties, ADocumentClosesWhileItsDatabaseIsGone)
 {
     add_customers("K");

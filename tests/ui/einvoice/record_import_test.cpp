@@ -5,6 +5,7 @@
 #include "sales/form/form_load.h"
 #include "sales/form/snapshot_builder.h"
 #include "support/app_data.h"
+#include "support/invoice_kinds.h"
 #include "support/sample_documents.h"
 #include "ui/einvoice/record_import.h"
 
@@ -39,6 +40,37 @@ TEST(RecordImport, AnInvoiceComesBackFromItsRecord)
     EXPECT_EQ(after.delivery.location, before.delivery.location);
     EXPECT_EQ(after.totals, before.totals);
     EXPECT_EQ(after.vat_rows, before.vat_rows);
+}
+
+TEST(RecordImport, EveryKindOfInvoiceAsksForTheSameAgain)
+{
+    const test::TemporaryAppData data;
+    for (const auto& kind : test::invoice_kinds()) {
+        SCOPED_TRACE(kind.name);
+        const auto before = einvoice::map_document(test::snapshot_of(kind));
+        if (before.totals.gross->is_zero()) // has no sign that would tell a cancellation
+            continue;
+        const auto record = einvoice::einvoice_from_json(einvoice::to_json(before));
+        EXPECT_EQ(record, before);
+        const auto [form, parties] = to_invoice(record);
+        const auto after = einvoice::map_document(test::snapshot_of(form, parties));
+        EXPECT_EQ(after.totals, before.totals);
+        EXPECT_EQ(after.vat_rows, before.vat_rows);
+        for (size_t i = 0; i < before.lines.size(); ++i)
+            EXPECT_EQ(after.lines.at(i).allowances, before.lines[i].allowances);
+        const bool gives_back = before.totals.gross->is_negative() || before.type_code == "381";
+        EXPECT_TRUE(gives_back || after.payment_terms == before.payment_terms) << after.payment_terms;
+    }
+}
+
+TEST(RecordImport, APercentageStaysOneAtOneVatRate)
+{
+    const test::TemporaryAppData data;
+    auto invoice = test::simple_invoice();
+    invoice.allowances = Json::array({test::item("percent", 3.333, "95")});
+    const auto before = einvoice::map_document(test::snapshot_of(invoice, test::two_parties()));
+    const auto [form, parties] = to_invoice(before);
+    EXPECT_EQ(einvoice::map_document(test::snapshot_of(form, parties)).allowances, before.allowances);
 }
 
 // Ours would be spread over both rates.

@@ -7,6 +7,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QTimer>
 
 using namespace orvedo;
@@ -33,4 +34,22 @@ TEST_F(TeamJoin, CreatesNoDatabaseWhereTheChosenOneHasGone)
     EXPECT_EQ(hint, "Die ausgewählte Datei existiert nicht.");
     EXPECT_FALSE(joined);
     EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(TeamJoin, TheNewDatabaseLiesInTheFolderThatIsNamed)
+{
+    const auto folder = data_.scratch() / "Firma";
+    orvedo::test::write_text(folder / "Angebot.docx", "von gestern");
+    QTimer::singleShot(0, [&] {
+        auto& dialog = *QApplication::activeModalWidget();
+        auto* next = child<QPushButton>(dialog, "next");
+        child<QRadioButton>(dialog, "create")->click();
+        next->click();
+        child<QLineEdit>(dialog, "path")->setText(to_qt(folder));
+        next->click();
+        next->click();
+    });
+    open_team_creation(nullptr, [] {});
+    EXPECT_TRUE(std::filesystem::exists(folder / "Orvedo_Shared_DB.db"));
+    EXPECT_TRUE(std::filesystem::exists(folder / "Angebot.docx"));
 }

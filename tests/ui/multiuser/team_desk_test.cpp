@@ -23,6 +23,7 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTimer>
+#include <future>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -312,6 +313,19 @@ TEST_F(OfficeWindow, GivesTheRightToWriteWhereItIsNeeded)
     EXPECT_TRUE(window.ensure_shared_db_write_allowed("Kunde speichern", &form));
     EXPECT_TRUE(shared_db::is_writer(db_path_));
     EXPECT_FALSE(window.repositories().sales_repo()->read_only());
+}
+
+TEST_F(OfficeWindow, DoesNotWaitForAShareThatGivesNoAnswer)
+{
+    App window({});
+    install_team_desk(window);
+    auto& backends = window.mode_control().backends();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return backends.mode()->auth.logged_in(); }, 20'000));
+    const auto ask = [&] { database::open_connection(db_path_, database::Access::read); };
+    EXPECT_NO_THROW(ask());
+    backends.change([](RuntimeMode& mode) { mode.shared_db_answers = false; });
+    EXPECT_THROW(ask(), SQLite::Exception);
+    EXPECT_NO_THROW(std::async(std::launch::async, ask).get()) << "a worker keeps nobody";
 }
 
 TEST_F(OfficeWindow, LosesNothingThatWasChosenForAnAccount)

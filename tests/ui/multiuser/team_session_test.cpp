@@ -88,6 +88,16 @@ TEST_F(TeamSessionTest, NobodyWritesWithoutLoginRoleAndLock)
         " session_created ");
 }
 
+TEST_F(TeamSessionTest, TheFirstAdministratorIsNamedInTheTrail)
+{
+    const auto path = data_.scratch() / "neu.db";
+    database::create_shared_database(path);
+    Workstation(path).team.create_first_admin("petra", "Petra Nordhell", PASSWORD);
+    auto db = database::open_connection(path, database::Access::read);
+    EXPECT_EQ(database::query_value(db, "SELECT user_id FROM audit_events WHERE action = 'user_created'"),
+        database::query_value(db, "SELECT id FROM users"));
+}
+
 TEST_F(TeamSessionTest, AnAdministratorTakesTheRightFromAnother)
 {
     Workstation pc(db_path_);

@@ -56,6 +56,16 @@ TEST(ReceivedTexts, WhatComesBackIsNamedSo)
     EXPECT_EQ(value(invoice_sums(received), "Erstattungsbetrag:"), "119.00");
 }
 
+TEST(ReceivedTexts, AnUncheckedPdfSaysWhatIsInIt)
+{
+    auto received = document("");
+    received.record["source_type"] = "ZUGFERD_PDF";
+    received.invoice->invoice.specification = "urn:cen.eu:en16931:2017#compliant#urn:factur-x.eu:1p0:basic";
+    received.file_bytes = 2048;
+    EXPECT_EQ(value(check_lines(received), "Profil-Autodetect:"), "Factur-X BASIC");
+    EXPECT_EQ(value(check_lines(received), "Dateigrößen:"), "PDF=2048 B, XML=0 B");
+}
+
 TEST(ReceivedTexts, ValuesStandBesideTheirCaptions)
 {
     EXPECT_EQ(with_values_beside_captions("Käufer\n\nName:\n\nFarbmühle\n\nOrt:\n\nPLZ:\n\n12345"),

@@ -168,6 +168,7 @@ TEST(SettingsForm, AResetLeavesDunningAlone)
     EXPECT_EQ(record.form().advisor_number, "");
     EXPECT_EQ(record.form().dunning[0].fee, "5.0");
     EXPECT_EQ(changes.table.at("due_days"), "14");
+    EXPECT_EQ(changes.table.at("datev_profile"), "");
     const std::map<std::string, Json> file(changes.file.begin(), changes.file.end());
     const auto& block = file.at("datev.extf700");
     EXPECT_EQ(block["advisor_number"], "");

@@ -33,7 +33,7 @@ public:
     void drop_document() override { }
     void add_position() override { }
     void reload_default_texts() override { }
-    bool keep_for_next_start() override { return false; }
+    std::string keep_for_next_start() override { return {}; }
 
     sales::EditorForm shown;
 };

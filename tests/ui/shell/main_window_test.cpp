@@ -55,7 +55,11 @@ public:
     void close_document() override { is_open = false; }
     void drop_document() override { is_open = unsaved = false; }
     void reload_default_texts() override { ++text_loads; }
-    bool keep_for_next_start() override { return is_kept = true; }
+    std::string keep_for_next_start() override
+    {
+        is_kept = true;
+        return {};
+    }
 
     bool is_open = false;
     bool unsaved = false;
@@ -445,6 +449,15 @@ TEST_F(MainWindow, KeepsForTheNextStartWhatCannotBeStoredNow)
     answer("message_ok");
     EXPECT_TRUE(window_->close());
     EXPECT_TRUE(editor().is_kept);
+}
+
+TEST_F(MainWindow, KeepsWhatIsTypedWhenItEndsUnasked)
+{
+    open();
+    editor().unsaved = true;
+    window_->end_unasked();
+    EXPECT_TRUE(editor().is_kept);
+    EXPECT_TRUE(window_->close());
 }
 
 TEST_F(MainWindow, ReadsASharedDatabaseThroughItsCache)

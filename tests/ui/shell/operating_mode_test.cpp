@@ -340,6 +340,9 @@ TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
         EXPECT_TRUE(text.starts_with(sentence)) << text << " / " << sentence;
         EXPECT_EQ(text.find('_'), std::string::npos) << text;
     }
+    EXPECT_TRUE(
+        team_sentence(reader).ends_with("Speichern geht, sobald dort „Schreibrecht freigeben“ gewählt ist."));
+    EXPECT_TRUE(team_sentence(log_in(reader, "viewer")).ends_with("Ihre Rolle erlaubt keine Änderungen."));
 }
 
 TEST(RuntimeDatabase, AnInvalidBindingEndsReadOnly)

@@ -1,6 +1,9 @@
 #include "application.h"
 
+#include "foundation/paths.h"
+#include "platform/identity.h"
 #include "ui/widgets/dialogs/findings_dialog.h"
+#include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/findings_list.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/marked_field.h"
@@ -8,6 +11,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTimer>
+#include <gmock/gmock.h>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -66,4 +70,22 @@ TEST_F(FindingWidgets, ReturnChoosesTheFirstActionAndEscapeTheLast)
         EXPECT_EQ(
             show_findings_dialog(nullptr, report, {{"open", "Öffnen"}, {"close", "Schließen"}}), action);
     }
+}
+
+TEST_F(FindingWidgets, NoDialogWaitsOverAMinimisedWindow)
+{
+    const orvedo::test::TemporaryAppData data;
+    QWidget window;
+    window.showMinimized();
+    platform::set_environment("ORVEDO_DIAG_FULLSCREEN", "1");
+    const auto press = [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Return); };
+    QTimer::singleShot(0, qApp, press);
+    show_findings_dialog(&window, {.title = "ZUGFeRD"}, {{"open", "Öffnen"}});
+    EXPECT_FALSE(window.isMinimized());
+    QTimer::singleShot(0, qApp, press);
+    notify_confirm("ZUGFeRD", "Öffnen?", &window);
+    platform::unset_environment("ORVEDO_DIAG_FULLSCREEN");
+    EXPECT_THAT(orvedo::test::read_text(get_logs_root() / "fullscreen_diag.log"),
+        testing::AllOf(testing::HasSubstr("\"before\": \"iconic\""), testing::HasSubstr("\"action\": \"open\""),
+            testing::ContainsRegex("\"dialog_id\": [0-9]"), testing::HasSubstr("\"result\": true")));
 }

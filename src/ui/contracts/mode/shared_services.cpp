@@ -31,10 +31,13 @@ void SharedServices::bind(const RuntimeMode& mode)
             if (binding != binding_)
                 return;
             read_cache_ = cache;
+            LOG.info("Shared cache warmup abgeschlossen (runtime_init)");
             if (on_cache_ready)
                 on_cache_ready();
         },
-        [](const std::exception& e) { LOG.warning("Shared cache warmup fehlgeschlagen: {}", e.what()); });
+        [](const std::exception& e) {
+            LOG.warning("Shared cache warmup fehlgeschlagen (runtime_init): {}", e.what());
+        });
 }
 
 int SharedServices::sync_shared_read_cache(bool force_rebuild)

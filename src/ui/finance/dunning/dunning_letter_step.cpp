@@ -94,6 +94,8 @@ bool choose_address(Reminded& reminded, QWidget* parent)
     const auto* address = find(customer.outdated, sales::PartyValue::address);
     if (!address)
         return true;
+    // Whoever was found by his name alone may be somebody else.
+    const bool is_known = !trimmed_at(*reminded.invoice, "buyer.customer_number").empty();
     const auto answer = address->written.empty()
         ? Answer::yes
         : notify_question("Andere Anschrift",
@@ -101,7 +103,10 @@ bool choose_address(Reminded& reminded, QWidget* parent)
                               "Wohin geht die Mahnung?",
                 text_at(*reminded.invoice, "buyer.name"), address->written, customer.now->form.name,
                 address->stored)),
-            parent, {.yes = "Gespeicherte Anschrift", .no = "Wie die Rechnung"});
+            parent,
+            {.yes = "Gespeicherte Anschrift",
+                .no = "Wie die Rechnung",
+                .enter = is_known ? Answer::yes : Answer::no});
     if (answer == Answer::yes) {
         sales::PartyForms parties;
         fill_customer(parties, *customer.now);

@@ -79,11 +79,15 @@ std::vector<ChosenFile> examine(QWidget* parent, const QStringList& paths)
 }
 
 // Before the long run, so that nobody has to wait for its questions.
-void leave_out_duplicates(
+void leave_out_unwanted(
     const database::SQLiteStore& store, std::vector<ChosenFile>& files, Outcome& outcome, QWidget* parent)
 {
     EInvoiceDuplicates duplicates(store);
     std::erase_if(files, [&](const ChosenFile& file) {
+        if (file.content.source_type.empty()) {
+            outcome.fail("Weder XML noch PDF");
+            return true;
+        }
         const auto known = duplicates.find(file.content);
         const bool wanted = !known
             || notify_confirm("Exaktes Duplikat erkannt",
@@ -120,10 +124,6 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
                 from_path(path.filename()), place.of, number, outcome.xml + outcome.pdf, outcome.failed),
             double(number) / double(place.of));
         ++number;
-        if (content.source_type.empty()) {
-            outcome.fail("Weder XML noch PDF");
-            continue;
-        }
         const auto received = einvoice::take_in(store, path, [&] { return progress.is_cancelled(); });
         if (!received.error_code.empty()) {
             outcome.fail(text_or(received.message, received.error_code));
@@ -164,7 +164,7 @@ void import_einvoices(AppContext& app, const QStringList& paths, QWidget* parent
         return;
     Outcome outcome;
     auto files = examine(parent, paths);
-    leave_out_duplicates(*store, files, outcome, parent);
+    leave_out_unwanted(*store, files, outcome, parent);
     store = app.repositories().repo(); // another one may be bound since the question
     if (!store)
         return;

@@ -3,7 +3,9 @@
 #include "einvoice/incoming/stored_checks.h"
 #include "finance/bank/bank_links.h"
 #include "finance/incoming/receipt_changes.h"
+#include "foundation/event_log.h"
 #include "foundation/json_access.h"
+#include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/vendor_proposal.h"
 #include "sales/files/artifact_store.h"
@@ -37,6 +39,8 @@ namespace orvedo::ui {
 using finance::Receipt;
 
 namespace {
+
+const Logger LOG("incoming_docs");
 
 constexpr int PAYMENTS_HEIGHT = 194;
 
@@ -239,9 +243,11 @@ void ReceiptsPage::enter_at(const FinanceTarget& target)
     reload();
 }
 
-void ReceiptsPage::on_received_document_changed(const std::string&)
+void ReceiptsPage::on_received_document_changed(const std::string& id)
 {
-    if (isVisible()) {
+    if (!isVisible()) {
+        changed_elsewhere_ = id;
+    } else {
         reload();
         for (auto* button : {accept_, reject_, accept_all_, reject_all_})
             if (button) // until the new state is there a second click decides nothing
@@ -266,6 +272,7 @@ bool ReceiptsPage::confirm_leaving(const QString&)
 void ReceiptsPage::apply_navigation_payload(const NavigationPayload& payload)
 {
     arrival_.stop();
+    changed_elsewhere_.clear();
     const auto action = text_at(payload, "action");
     const bool no_xml = action.ends_with("inbox_no_xml");
     if (no_xml || action.ends_with("inbox_review"))
@@ -292,6 +299,8 @@ void ReceiptsPage::arrive()
         reload();
     else
         enter();
+    if (const auto id = std::exchange(changed_elsewhere_, {}); !editor_)
+        target_.document_id = id;
 }
 
 // A look at a document is no way out of the list.
@@ -310,6 +319,9 @@ void ReceiptsPage::reload()
     list_reader_.ask([store, mode = mode_] { return read_listing(*store, mode); },
         [this](Listing& listing) { show_listing(std::move(listing)); },
         [this](const std::exception& error) {
+            log_safe_event("incoming_docs_load_failed",
+                {{"error_type", sanitize_exception(error).name},
+                    {"error_code", "list_incoming_documents_failed"}});
             refresh_buttons();
             notify_error("Fehler", QString("Belege konnten nicht geladen werden: ") + reason_of(error), this);
         });
@@ -318,6 +330,7 @@ void ReceiptsPage::reload()
 ReceiptsPage::Listing ReceiptsPage::read_listing(const database::SQLiteStore& store, ReceiptsMode mode)
 {
     Listing listing{finance::read_receipts(store), {}};
+    LOG.info("incoming_docs.list_len={}", listing.receipts.size());
     std::erase_if(listing.receipts, [&](const Receipt& receipt) { return !belongs_to(mode, receipt); });
     for (const auto& receipt : listing.receipts)
         listing.rows.push_back(receipt_row(receipt, listing.rows.size(), mode));

@@ -84,6 +84,7 @@ private:
     FinanceTarget target_; // the vendor holds until the next entry, the document until it is selected
     QTimer arrival_; // the user has come by himself, unless a payload follows
     std::optional<int> looks_in_; // the visit in which a document was opened from the list
+    std::string changed_elsewhere_; // what was checked or decided last: who comes finds it selected
     std::vector<finance::Receipt> receipts_;
     std::optional<finance::Receipt> selected_;
     bool can_make_vendor_ = false;

@@ -1,9 +1,9 @@
 #include "ui/shell/start/newer_copies.h"
 
-#include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/files/unfinished_artifacts.h"
 #include "sales/related/series.h"
@@ -30,7 +30,7 @@ std::string names_of(const std::vector<Json>& copies)
     std::vector<std::string> names;
     for (const auto& copy : copies)
         if (names.size() < NAMED)
-            names.push_back(sales::get_doc_type_label(text_at(copy, "meta.doc_type")) + " "
+            names.push_back(sales::get_doc_type_label(sales::document_type(copy)) + " "
                 + sales::snapshot_primary_id(copy));
     const auto others = copies.size() - names.size();
     return join(names, "\n") + (others > 0 ? fmt::format("\nund {} weitere", others) : std::string());
@@ -71,6 +71,9 @@ std::string settle(QWidget* window, sales::SalesRepository& repository, const st
     const auto outcome = answer == Answer::yes ? take_over(window, repository, copies)
                                                : "Die neueren Dokumente stehen nicht in der Datenbank. Die "
                                                  "Nummern der ausgestellten bleiben vergeben.";
+    if (answer == Answer::no)
+        run_with_progress(
+            window, "Das Protokoll wird ergänzt …", [&] { sales::note_left_out(repository, copies); });
     sales::bind_to_copies(repository);
     return outcome;
 }
@@ -81,7 +84,7 @@ void count_runs(const sales::SalesRepository& repository, const std::vector<Json
     const database::SQLiteStore store(repository.db_path());
     for (const auto& copy : copies)
         try {
-            const auto type = text_at(copy, "meta.doc_type");
+            const auto type = sales::document_type(copy);
             const auto id = sales::snapshot_primary_id(copy);
             if (repository.document_exists(type, id))
                 sales::Series(store).count_as_run(type, id);
@@ -138,4 +141,35 @@ bool offer_newer_copies(QWidget* window, sales::SalesRepository& repository)
     return !copies.empty();
 }
 
+bool offer_lost_invoices(QWidget* window, const sales::SalesRepository& repository,
+    const std::vector<Json>& lost, const StoreForWriting& store_for_writing)
+{
+    const auto answer = notify_question("Ausgestellte Rechnungen fehlen",
+        "Die Team-Datenbank kennt Rechnungen nicht mehr, die an diesem PC ausgestellt wurden. Wahrscheinlich "
+        "wurde ihr Ordner aus einer Datensicherung wiederhergestellt:\n\n"
+            + to_qt(names_of(lost)) + "\n\nSollen sie wieder in die Datenbank übernommen werden?",
+        window, {.yes = "Übernehmen", .no = "Datenbank so lassen", .cancel = "Später"});
+    const auto store = answer == Answer::yes ? store_for_writing() : nullptr;
+    std::string text = "Die Rechnungen fehlen weiter. Vergeben Sie ihre Nummern nicht noch einmal.";
+    if (store) {
+        run_with_progress(window, "Dateien werden geprüft …",
+            [&] { std::ranges::for_each(lost, sales::register_issued_files); });
+        text = take_over(window, *store, lost);
+    }
+    if (store || answer == Answer::no)
+        sales::accept_team_database(repository);
+    else
+        text += " Nach der nächsten Anmeldung werden Sie wieder gefragt.";
+    notify_warning("Bitte nachholen",
+        to_qt(text
+            + "\n\n• Stellen Sie im Team keine Rechnung aus, bevor sich alle Kollegen neu angemeldet haben: "
+              "Auch an ihren PCs wird nach Rechnungen gesucht, die fehlen.\n"
+              "• Hat inzwischen eine andere Rechnung dieselbe Nummer, stellen Sie Ihre unter einer neuen "
+              "aus, "
+              "und sagen Sie es dem Kunden.\n"
+              "• Es fehlt auch, was sonst seit der Sicherung dazukam: Entwürfe, Angebote, "
+              "Auftragsbestätigungen, Zahlungen, Mahnungen, Eingangsbelege, Anhänge, Kontakte und Serien."),
+        window);
+    return store != nullptr;
+}
 }

@@ -141,14 +141,9 @@ std::optional<sales::BuyerForm> form_for(
         return whole;
     const auto& stored = *target.stored;
     const auto& filled = forms.filled_buyer;
-    auto typed = filled.typed_on(sales::form_from_customer(stored), PartySource::database, forms.buyer);
-    if (typed.street != stored.street) { // no letter may mix two addresses: his is the one on the screen
-        typed.house_no = forms.buyer.house_no;
-        if (!trimmed(forms.buyer.city).empty()) {
-            typed.postcode = forms.buyer.postcode;
-            typed.city = forms.buyer.city;
-        }
-    }
+    const auto kept = sales::form_from_customer(stored);
+    const auto typed
+        = with_typed_address(filled.typed_on(kept, PartySource::database, forms.buyer), kept, forms.buyer);
     const bool is_preset = filled.source == PartySource::presets;
     const auto has_name = [&](const sales::BuyerForm& form) {
         return equals_ignoring_case(trimmed(stored.name), trimmed(form.name));

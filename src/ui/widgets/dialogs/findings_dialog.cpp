@@ -4,6 +4,7 @@
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/theme_style.h"
+#include "ui/widgets/look/window_log.h"
 
 #include <QBoxLayout>
 #include <QDialog>
@@ -35,6 +36,11 @@ NoticeKind kind_of(Tone tone)
     default:
         return NoticeKind::info;
     }
+}
+
+const char* type_name(Tone tone)
+{
+    return tone == Tone::danger ? "error" : tone == Tone::warning ? "warning" : "info";
 }
 
 QLabel* make_text(const std::string& text, TextRole role = TextRole::body)
@@ -132,7 +138,10 @@ QWidget* make_content(const FindingsReport& report)
 std::string show_findings_dialog(
     QWidget* parent, const FindingsReport& report, const std::vector<DialogAction>& actions)
 {
-    const QPointer<QDialog> dialog = new QDialog(parent ? parent->window() : nullptr);
+    const QPointer<QWidget> window = parent ? parent->window() : nullptr;
+    if (window)
+        recover_visibility(window, "xrechnung_tab.validation_result_open");
+    const QPointer<QDialog> dialog = new QDialog(window);
     dialog->setObjectName("findings_dialog");
     dialog->setWindowTitle(to_qt(report.title));
     dialog->setMinimumSize(LEAST_SIZE);
@@ -161,9 +170,16 @@ std::string show_findings_dialog(
     column->addWidget(make_content(report), 1);
     column->addLayout(buttons);
 
+    constexpr const char* SOURCE = "xrechnung_tab.validation_result";
+    window_log::log_window_event("DIALOG_OPEN", SOURCE,
+        {{"dialog_type", type_name(report.tone)}, {"fullscreen", window && window->isFullScreen()},
+            {"title_len", dialog->windowTitle().size()}},
+        window);
     const int chosen = dialog->exec();
     delete dialog.data();
-    return chosen > 0 ? offered[chosen - 1].id : offered.back().id;
+    auto action = chosen > 0 ? offered[chosen - 1].id : offered.back().id;
+    window_log::log_window_event("DIALOG_CLOSE", SOURCE, {{"action", action}}, window);
+    return action;
 }
 
 }

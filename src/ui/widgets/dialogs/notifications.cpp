@@ -71,27 +71,9 @@ QWidget* resolve_root(QWidget* parent)
     return notification_root() ? notification_root().data() : QApplication::activeWindow();
 }
 
-void log_window_event(const char* event, Json members, const QWidget* root)
+void log_event(const char* event, const Json& members, const QWidget* root)
 {
-    if (!window_log::is_enabled())
-        return;
-    Json line{{"source", "ui_notifications"}};
-    line.update(members);
-    line["window"] = window_log::window_state(root);
-    window_log::log_event(event, line);
-}
-
-// A message of a window that nobody sees would block the program without a sign.
-void recover_visibility(QWidget* root)
-{
-    if (root->isMinimized()) {
-        const auto before = window_log::window_state(root);
-        root->showNormal();
-        log_window_event("WINDOW_RECOVER", {{"before", before}}, root);
-    }
-    root->raise();
-    if (!QApplication::activeWindow())
-        root->activateWindow();
+    window_log::log_window_event(event, "ui_notifications", members, root);
 }
 
 QLabel* make_badge(NoticeKind kind)
@@ -198,10 +180,12 @@ int show_themed(const Message& message, QWidget* root)
     return result == QDialog::Rejected ? static_cast<int>(message.buttons.size()) - 1 : result - 1;
 }
 
-Json with(Json members, const char* key, const Json& value)
+// For the log: which of several buttons, whether a question was confirmed, nothing for a notice.
+Json answer_of(const Message& message, int pressed)
 {
-    members[key] = value;
-    return members;
+    if (message.buttons.size() < 2)
+        return nullptr;
+    return message.buttons.size() == 2 ? Json(pressed == 0) : Json(pressed);
 }
 
 int show_message(Message message, QWidget* parent)
@@ -210,12 +194,16 @@ int show_message(Message message, QWidget* parent)
         message.title = QStringLiteral("Hinweis");
     QWidget* root = resolve_root(parent);
     if (root)
-        recover_visibility(root);
-    const Json dialog{{"kind", look_of(message.kind).name}, {"mode", "themed"}};
+        recover_visibility(root, "ui_notifications.show_dialog");
+    static int count = 0;
+    const char* kind = look_of(message.kind).name;
     const QPointer<QWidget> window = root;
-    log_window_event("DIALOG_OPEN", with(dialog, "title_len", message.title.size()), window);
+    log_event("DIALOG_OPEN",
+        {{"kind", kind}, {"mode", "themed"}, {"title_len", message.title.size()}, {"dialog_id", ++count}},
+        window);
     const int pressed = show_themed(message, root);
-    log_window_event("DIALOG_CLOSE", with(dialog, "result", pressed), window);
+    log_event("DIALOG_CLOSE", {{"kind", kind}, {"mode", "themed"}, {"result", answer_of(message, pressed)}},
+        window);
     return pressed;
 }
 
@@ -224,6 +212,17 @@ void show_notice(NoticeKind kind, const QString& title, const QString& text, QWi
     show_message({kind, title, text, {QStringLiteral("OK")}}, parent);
 }
 
+}
+
+void recover_visibility(QWidget* window, const char* source)
+{
+    const auto before = window_log::window_state(window)["state"];
+    if (window->isMinimized())
+        window->showNormal();
+    window->raise();
+    if (!QApplication::activeWindow())
+        window->activateWindow();
+    window_log::log_window_event("WINDOW_RECOVER", source, {{"before", before}}, window);
 }
 
 QPixmap notice_badge(NoticeKind kind)
@@ -294,7 +293,7 @@ void toast(const QString& message, NoticeKind kind, QWidget* parent, int duratio
     QWidget* root = resolve_root(parent);
     if (!root)
         return;
-    recover_visibility(root);
+    recover_visibility(root, "ui_notifications.toast");
 
     auto* window = named(new QWidget(root, Qt::ToolTip | Qt::FramelessWindowHint), "toast");
     window->setAttribute(Qt::WA_TranslucentBackground);
@@ -323,9 +322,9 @@ void toast(const QString& message, NoticeKind kind, QWidget* parent, int duratio
     window->windowHandle()->setFlag(Qt::WindowTransparentForInput);
     const int shown_ms = std::max(SHORTEST_TOAST_MS, duration_ms);
     const char* name = look_of(kind).name;
-    log_window_event("TOAST_OPEN", {{"kind", name}, {"plain", false}, {"duration_ms", shown_ms}}, root);
+    log_event("TOAST_OPEN", {{"kind", name}, {"plain", false}, {"duration_ms", shown_ms}}, root);
     QTimer::singleShot(shown_ms, window, [window, name] {
-        log_window_event("TOAST_CLOSE", {{"kind", name}, {"plain", false}}, window->parentWidget());
+        log_event("TOAST_CLOSE", {{"kind", name}, {"plain", false}}, window->parentWidget());
         window->deleteLater();
     });
 }

@@ -11,6 +11,10 @@ namespace orvedo::ui {
 
 enum class NoticeKind { info, warning, error, success };
 
+// Before a dialog opens: over a window that nobody sees it would block the program without a sign. The source
+// is for the log.
+void recover_visibility(QWidget* window, const char* source);
+
 // The round badge at the left of a message.
 QPixmap notice_badge(NoticeKind kind);
 

@@ -127,6 +127,15 @@ std::string short_place(const std::string& place)
     return text;
 }
 
+std::string place_of(const einvoice::Finding& finding)
+{
+    auto place = short_place(finding.place);
+    for (const auto& [name, number] : {std::pair("Zeile ", finding.line), {"Spalte ", finding.column}})
+        if (number > 0)
+            place += (place.empty() ? "" : ", ") + (name + std::to_string(number));
+    return place;
+}
+
 FindingsList::FindingsList(QWidget* parent) : QTableWidget(0, 4, parent)
 {
     setObjectName("findings");
@@ -166,10 +175,7 @@ void FindingsList::show_findings(const einvoice::Findings& all, const QString& o
         auto* sign = make_cell(QString::fromUtf8(look.sign), color, QFont::Bold);
         sign->setTextAlignment(Qt::AlignHCenter | Qt::AlignTop);
         sign->setData(Qt::AccessibleTextRole, QString::fromUtf8(look.name));
-        auto place = short_place(finding.place);
-        if (finding.line > 0)
-            place += (place.empty() ? "Zeile " : ", Zeile ") + std::to_string(finding.line);
-        auto* where = make_cell(breakable(place), theme.color("text_muted"));
+        auto* where = make_cell(breakable(place_of(finding)), theme.color("text_muted"));
         where->setToolTip(to_qt(finding.place));
         setItem(row, 0, sign);
         setItem(row, 1,

@@ -25,5 +25,6 @@ private:
 // "…/InvoiceLine[2]/Price" for a long path into an XML file: element names without namespaces. Any other
 // place stays as it is.
 std::string short_place(const std::string& place);
-
+// The same with the line, where it is known: "/Invoice/ID, Zeile 12, Spalte 5".
+std::string place_of(const einvoice::Finding& finding);
 }

@@ -87,6 +87,17 @@ void log_event(std::string_view event, const Json& members)
     }
 }
 
+void log_window_event(
+    std::string_view event, std::string_view source, const Json& members, const QWidget* window)
+{
+    if (!is_enabled())
+        return;
+    Json line{{"source", source}};
+    line.update(members);
+    line["window"] = window_state(window);
+    log_event(event, line);
+}
+
 Json window_state(const QWidget* window)
 {
     Json state{{"state", ""}, {"fullscreen", false}, {"geometry", ""}};

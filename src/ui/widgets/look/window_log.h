@@ -15,6 +15,10 @@ bool is_enabled();
 //     window_log::log_event("tab_changed", {{"tab", label}, {"window", window_log::window_state(window)}});
 void log_event(std::string_view event, const Json& members = Json::object());
 
+// The same for what happens to a window: the source first, the state of the window last.
+void log_window_event(
+    std::string_view event, std::string_view source, const Json& members, const QWidget* window);
+
 // State, full screen and geometry of a window; defaults without one.
 Json window_state(const QWidget* window);
 // Enough of an id to find a document again, and no more.

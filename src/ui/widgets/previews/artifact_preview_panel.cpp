@@ -1,6 +1,7 @@
 #include "ui/widgets/previews/artifact_preview_panel.h"
 
 #include "einvoice/xrechnung/report_text.h"
+#include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
@@ -28,6 +29,8 @@
 namespace orvedo::ui {
 
 namespace {
+
+const Logger LOG("artifact_preview");
 
 constexpr size_t LONGEST_TEXT = 1000000;
 
@@ -181,25 +184,51 @@ void ArtifactPreviewPanel::load_artifact(const std::string& entity_id,
     const std::vector<std::string>& kind_priorities, const std::string& source_type)
 {
     clear();
-    const PreviewFiles files = find_preview_files(entity_id, kind_priorities);
-    if (!files.pdf.empty())
-        load_pdf(to_qt(files.pdf));
-    if (!xml_tab_)
+    if (trimmed(entity_id).empty() || kind_priorities.empty())
         return;
     const bool prefer_image = to_upper(trimmed(source_type)) == "IMAGE";
+    LOG.info("FIN_PREVIEW_DIAG load_artifact start entity_id={} source_type={} prefer_image={} active_tab={}",
+        entity_id, source_type, prefer_image, active_tab());
+    const PreviewFiles files = find_preview_files(entity_id, kind_priorities);
+    const char* issue = files.image_expected && files.image.empty() ? "Bilddatei nicht gefunden." : "";
+    if (!files.pdf.empty())
+        load_pdf(to_qt(files.pdf));
+    LOG.info(
+        "FIN_PREVIEW_DIAG load_artifact paths entity_id={} pdf={} xml={} image={} image_seen={} issue={}",
+        entity_id, !files.pdf.empty(), !files.xml.empty(), !files.image.empty(), files.image_expected, issue);
+    if (!xml_tab_)
+        return;
     if (!files.image.empty() && (prefer_image || files.xml.empty()))
         show_image(files.image);
     else if (!files.xml.empty())
         show_xml(files.xml);
     else if (files.image_expected)
-        show_image_message(QStringLiteral("Bilddatei nicht gefunden."));
+        show_image_message(issue);
+    else if (prefer_image)
+        LOG.info("ArtifactPreviewPanel: no image artifact/path resolved for IMAGE source (entity_id={})",
+            entity_id);
+}
+
+std::string ArtifactPreviewPanel::active_tab() const
+{
+    return from_qt(tabs_->tabText(tabs_->currentIndex()));
 }
 
 // The tab of a scanned document is called after what it shows.
 void ArtifactPreviewPanel::show_xml_mode(bool xml)
 {
+    const auto mode = [](bool of_xml) { return of_xml ? "xml" : "image"; };
+    const int tab = tabs_->indexOf(xml_tab_);
+    const auto former = tabs_->tabText(tab);
+    const auto name = xml ? xml_tab_name_ : QStringLiteral("Bild");
+    LOG.info("FIN_PREVIEW_DIAG set_xml_mode from={} to={} active={} current_tab_name={}",
+        mode(xml_tab_->currentWidget() == xml_box_), mode(xml), active_tab(), from_qt(former));
     xml_tab_->setCurrentWidget(xml ? static_cast<QWidget*>(xml_box_) : image_);
-    tabs_->setTabText(tabs_->indexOf(xml_tab_), xml ? xml_tab_name_ : QStringLiteral("Bild"));
+    if (name == former)
+        return;
+    tabs_->setTabText(tab, name);
+    LOG.info("FIN_PREVIEW_DIAG rename_tab ok old={} new={} active={} current_name={}", from_qt(former),
+        from_qt(name), active_tab(), from_qt(name));
 }
 
 void ArtifactPreviewPanel::show_xml(const std::filesystem::path& path)
@@ -216,12 +245,18 @@ void ArtifactPreviewPanel::show_xml(const std::filesystem::path& path)
 
 void ArtifactPreviewPanel::show_image(const std::filesystem::path& path)
 {
+    LOG.info("FIN_PREVIEW_DIAG render_image path={} exists={}", from_path(path), is_file(path));
     show_xml_mode(false);
-    image_->load_image(to_qt(path));
+    if (const auto problem = image_->load_image(to_qt(path)); !problem.isEmpty())
+        LOG.info("FIN_PREVIEW_DIAG refresh_image_preview failed path={} error={}", from_path(path),
+            from_qt(problem));
+    else
+        LOG.info("FIN_PREVIEW_DIAG refresh_image_preview ok path={}", from_path(path));
 }
 
 void ArtifactPreviewPanel::show_image_message(const QString& message)
 {
+    LOG.info("FIN_PREVIEW_DIAG set_image_message msg={} image_src=", from_qt(message));
     show_xml_mode(false);
     image_->set_message(message);
 }

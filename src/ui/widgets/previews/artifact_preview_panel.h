@@ -77,6 +77,7 @@ private:
     void show_image(const std::filesystem::path& path);
     void show_image_message(const QString& message);
     void show_xml_mode(bool xml);
+    std::string active_tab() const;
     void open_current_report();
 
     QTabWidget* tabs_;

@@ -47,8 +47,13 @@ void look_up(PreviewFiles& files, const std::string& entity_id, const std::strin
     const fs::path path = sales::resolve_artifact_path(entity_id, kind).value_or(fs::path());
     if (to_upper(trimmed(kind)) == sales::KIND_INCOMING_IMAGE_RAW) {
         files.image_expected = true;
-        if (is_file(path))
+        if (is_file(path)) {
             fill(files.image, path);
+            LOG.info("FIN_PREVIEW_DIAG image_kind resolved entity_id={} path={}", entity_id, from_path(path));
+        } else {
+            LOG.info("FIN_PREVIEW_DIAG image_kind unresolved entity_id={} kind={} path={}", entity_id, kind,
+                from_path(path));
+        }
     } else if (is_file(path)) {
         sort_in(files, path);
     }
@@ -85,7 +90,11 @@ PreviewFiles find_preview_files(const std::string& entity_id, const std::vector<
     if (files.image.empty()) {
         try {
             files.image = unregistered_image(trimmed(entity_id));
-            files.image_expected |= !files.image.empty();
+            if (!files.image.empty()) {
+                files.image_expected = true;
+                LOG.info("ArtifactPreviewPanel: using fallback image path (entity_id={}, path={})", entity_id,
+                    from_path(files.image));
+            }
         } catch (const std::exception& error) {
             LOG.warning(
                 "ArtifactPreviewPanel load error for {}: {}", sales::KIND_INCOMING_IMAGE_RAW, error.what());

@@ -52,12 +52,16 @@ protected:
             if (!message || message->objectName() != "message")
                 return;
             asked = child<QLabel>(*message, "message_text")->text();
+            for (const auto* button : message->findChildren<QPushButton*>())
+                if (button->isDefault())
+                    enter_ = button->text();
             child<QPushButton>(*message, "message_cancel")->click();
         });
         clock.start(1);
         child<QPushButton>(view_, "standard_letter")->click();
         return asked;
     }
+    QString enter_; // what Enter would have answered
 
     App window_{
         {{"Finanzen", [](AppContext& app, QWidget* parent) { return new DunningView(app, parent); }}}};
@@ -118,7 +122,11 @@ TEST_F(Dunning, WhoHasMovedIsRemindedWhereTheUserSays)
             {{"name", "Schulze"}, {"customer_number", "K1"}, {"street", "Hauptstraße"}, {"house_no", "1"},
                 {"postcode", "24103"}, {"city", "Kiel"}}},
         {"amounts", {{"total_gross", 23.8}, {"payable", 23.8}}}};
-    window_.repositories().sales_repo()->save_document_snapshot(invoice);
+    auto to_a_name = invoice;
+    to_a_name["doc"]["document_number"] = "RE-4";
+    to_a_name["buyer"]["customer_number"] = "";
+    for (auto* document : {&invoice, &to_a_name})
+        window_.repositories().sales_repo()->save_document_snapshot(*document);
     auto moved = customer;
     moved.street = "Neue Gasse 2";
     customers.upsert_customer(moved);
@@ -126,4 +134,7 @@ TEST_F(Dunning, WhoHasMovedIsRemindedWhereTheUserSays)
     EXPECT_TRUE(asked.contains("Hauptstraße 1, 24103 Kiel\nGespeichert ist jetzt: Schulze, Neue Gasse 2"))
         << asked.toStdString();
     EXPECT_TRUE(finance::DunningEvents(*window_.repositories().repo()).get_history("RE-3").empty());
+    EXPECT_EQ(enter_, "Gespeicherte Anschrift");
+    EXPECT_TRUE(ask_to_remind("RE-4").contains("Neue Gasse 2"));
+    EXPECT_EQ(enter_, "Wie die Rechnung") << "a namesake may live there";
 }

@@ -205,6 +205,18 @@ TEST_F(ReceiptsView, AnInvoiceWithinAPdfNeedNotBeTyped)
     EXPECT_TRUE(shows(*host_.inbox, 3));
 }
 
+TEST_F(ReceiptsView, TheInboxSelectsWhatWasDecidedElsewhere)
+{
+    documents_.upsert_incoming_document({{"id", "other"}, {"source_type", "EINV_XML"}});
+    host_.inbox->enter();
+    ASSERT_TRUE(shows(*host_.inbox, 2));
+    select(*host_.inbox, "other");
+    host_.inbox->hide();
+    host_.on_received_document_changed("xr");
+    host_.inbox->show();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return selected(*host_.inbox) == "xr"; }));
+}
+
 TEST_F(ReceiptsView, AFileIsNotAddedTwiceUnasked)
 {
     const auto scan = data_.scratch() / "scan.pdf";
@@ -212,4 +224,11 @@ TEST_F(ReceiptsView, AFileIsNotAddedTwiceUnasked)
     EXPECT_EQ(add_file(scan), "");
     EXPECT_TRUE(add_file(scan, "message_cancel").contains("bereits als Beleg hinzugefügt"));
     EXPECT_TRUE(shows(*host_.books, 3));
+
+    const auto photo = data_.scratch() / "photo.png";
+    orvedo::test::write_text(photo, "PNG");
+    EXPECT_EQ(add_file(photo), "");
+    const auto told = add_file(photo, "message_ok", [&] { import_einvoices(window_, &host_); });
+    EXPECT_TRUE(told.startsWith("XML importiert: 0")) << told.toStdString();
+    EXPECT_TRUE(told.contains("Weder XML noch PDF: 1")) << told.toStdString();
 }

@@ -1,3 +1,4 @@
+#include "sales/document/document_facts.h"
 #include "ui/shell/start/restore_database.h"
 
 #include "database/upkeep/admin.h"
@@ -5,7 +6,6 @@
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/related/series.h"
@@ -188,6 +188,10 @@ TEST_F(RestoredBackup, TellsWhatIsMissingAndBillsNoSeriesTwice)
         EXPECT_EQ(resolve_artifact_path(version_of("INVOICE", "RE-7-01"), KIND_PDF), pdf);
         EXPECT_EQ(repository_->list_invoices_for_archive_strict().size(), answer == TAKE_OVER ? 2 : 1);
         EXPECT_FALSE(may_have_newer_copies(*repository_));
+        auto db = database::open_connection(repository_->db_path(), database::Access::read);
+        EXPECT_EQ(as_text(database::query_value(
+                      db, "SELECT entity_id FROM audit_events WHERE action = 'invoice_left_out'")),
+            answer == TAKE_OVER ? "" : "RE-7-01");
     }
 }
 

@@ -1,0 +1,47 @@
+#include "pdf/render/copied_text.h"
+
+#include "foundation/text.h"
+
+#include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
+
+namespace orvedo::pdf {
+
+namespace {
+
+char32_t usual(char32_t letter)
+{
+    constexpr std::u32string_view HYPHENS = U"\u2010\u2011";
+    // WeasyPrint fails at the last one.
+    constexpr std::u32string_view LINE_BREAKS = U"\x0B\x0C\x85\u2028\u2029";
+    return HYPHENS.find(letter) != HYPHENS.npos        ? U'-'
+        : LINE_BREAKS.find(letter) != LINE_BREAKS.npos ? U'\n'
+                                                       : letter;
+}
+
+bool shows_nothing(char32_t letter)
+{
+    const auto point = static_cast<UChar32>(letter);
+    return u_hasBinaryProperty(point, UCHAR_DEFAULT_IGNORABLE_CODE_POINT)
+        || (u_charType(point) == U_CONTROL_CHAR && letter != U'\n' && letter != U'\t' && letter != U'\r');
+}
+
+}
+
+std::string as_copied(const std::string& text)
+{
+    std::u32string letters;
+    for (const char32_t letter : to_code_points(text))
+        if (const auto kept = usual(letter); !shows_nothing(kept))
+            letters += kept;
+    const auto cleaned = from_code_points(letters);
+    UErrorCode error = U_ZERO_ERROR;
+    const auto* composer = icu::Normalizer2::getNFCInstance(error);
+    if (U_FAILURE(error))
+        return cleaned;
+    std::string result;
+    composer->normalize(icu::UnicodeString::fromUTF8(cleaned), error).toUTF8String(result);
+    return result;
+}
+
+}
