@@ -165,6 +165,7 @@ auto is_paid_by(const InvoiceAmongOthers& all, Place chain)
 // What other invoices deduct for good: what they name, or sums without a number.
 struct SettledElsewhere {
     struct Sum {
+        std::string_view day; // later down payments are not meant
         long long cents;
         bool is_of_one = false; // of one down payment, not of several together
     };
@@ -175,8 +176,12 @@ struct SettledElsewhere {
     {
         if (chains.contains(chain))
             return true;
-        const auto sum = std::ranges::find_if(sums, is_paid_by(all, chain), &Sum::cents);
-        return sum != sums.end() && (sum->is_of_one = true);
+        const auto is_paid = is_paid_by(all, chain);
+        const auto day = all.chains.invoices[chain].day;
+        for (auto& sum : sums)
+            if (day <= sum.day && is_paid(sum.cents))
+                return sum.is_of_one = true;
+        return false;
     }
 };
 
@@ -194,7 +199,7 @@ SettledElsewhere settled_elsewhere(const InvoiceAmongOthers& all)
         if (const auto& row = all.rows[effect.by];
             effect.deducts_other_money && !is_down_payment && all.is_same_customer(row))
             for (const auto cents : deducted_without_number(all, row))
-                settled.sums.push_back({cents});
+                settled.sums.push_back({all.chains.invoices[effect.by].day, cents});
     }
     return settled;
 }
@@ -231,8 +236,9 @@ std::string forgotten_down_payments(const InvoiceAmongOthers& all, const std::ma
             forgotten.push_back(fmt::format(
                 "{} ({})", all.rows[all.standing(place)].number, money(asked, all.rows[place].currency)));
     }
-    for (const auto& [cents, is_of_one] : settled.sums)
-        missing -= is_of_one ? 0 : cents;
+    for (const auto& sum : settled.sums)
+        if (!sum.is_of_one && sum.cents <= missing + 1) // more was for another order
+            missing -= sum.cents;
     return forgotten.empty() || missing <= 1
         ? std::string()
         : fmt::format(

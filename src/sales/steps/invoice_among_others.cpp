@@ -122,7 +122,7 @@ std::vector<Place> InvoiceAmongOthers::of_same_order(
     std::map<std::string, Place> places;
     std::vector<std::string> ids;
     for (Place place = 0; place < rows.size(); ++place)
-        if (const auto& row = rows[place]; is_issued(row.status) && fits(place) && is_same_customer(row)) {
+        if (const auto& row = rows[place]; is_issued(row.status) && is_same_customer(row) && fits(place)) {
             places.emplace(row.id, place);
             ids.push_back(row.id);
         }

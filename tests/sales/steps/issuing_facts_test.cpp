@@ -174,6 +174,18 @@ TEST_F(IssuingFacts, WhatAFinalInvoiceDeductsConcernsTheNextOneOnlyWhenItIsCance
     }
 }
 
+TEST_F(IssuingFacts, MostCustomersPayTheSameSumEachTime)
+{
+    const auto on = [](int day, EditorForm form) {
+        form.doc_date = to_iso(add_days(today(), day));
+        return form;
+    };
+    issue(on(-30, invoice("AR-1", 1000, "DOWN_PAYMENT")));
+    issue(on(-20, deducting(invoice("SR-1", 5000, "FINAL_INVOICE"), {{"1000", ""}})));
+    issue(on(-10, invoice("AR-2", 1000, "DOWN_PAYMENT")));
+    EXPECT_THAT(facts(invoice("SR-2", 5000, "FINAL_INVOICE")), HasSubstr("werden: AR-2 (1.000,00 EUR)."));
+}
+
 TEST_F(IssuingFacts, ADeductedDownPaymentKeepsItsSum)
 {
     issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
