@@ -77,9 +77,11 @@ std::string deducted_with_its_parts(
     const auto& row = all.rows[all.standing(chain)];
     return parts <= 0 || excess <= 1
         ? std::string()
-        : fmt::format("Die Rechnung {} über {} enthält schon frühere Abschläge, die hier noch einmal "
-                      "abgezogen werden: Der Kunde würde {} zu wenig bezahlen.",
-            row.number, money(asked, row.currency), money(excess, row.currency));
+        : fmt::format("Die Rechnung {} über {} enthält schon frühere Abschläge, die hier auch einzeln "
+                      "abgezogen werden: Der Kunde würde {} zu wenig bezahlen. Ziehen Sie von ihr bitte nur "
+                      "{} ab.",
+            row.number, money(asked, row.currency), money(excess, row.currency),
+            money(deducted.at(chain) - excess, row.currency));
 }
 
 // A payment without an invoice, as a confirmation hands it to each that is made from it.

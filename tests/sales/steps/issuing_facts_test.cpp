@@ -142,7 +142,7 @@ TEST_F(IssuingFacts, DownPaymentsAreForgottenHoweverTheyWereWritten)
         {"the whole sum", deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"3000", "AR-2"}}), ""},
         {"the whole sum and what it contains",
             deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"1000", "AR-1"}, {"3000", "AR-2"}}),
-            "AR-2 über 3.000,00 EUR enthält schon frühere Abschläge"},
+            "zu wenig bezahlen. Ziehen Sie von ihr bitte nur 2.000,00 EUR ab."},
         {"each", deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"1000", "AR-1"}, {"2000", "AR-2"}}), ""},
         {"without numbers", deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"1000", ""}, {"2000", ""}}),
             ""},
