@@ -29,7 +29,7 @@ ListTable journal_table(std::span<const sales::ArchiveRow> rows, Reader reader)
         const auto amount = signed_amount(row, row.amount);
         table.rows.push_back({row.id, row.number, row.date, row.customer,
             reader == Reader::person ? XlsxCell(amount) : XlsxCell(Decimal::from_double(amount).to_fixed(2)),
-            row.status, row.due_date, text_or(row.currency, "EUR")});
+            row.status, row.due_date, row.currency});
     }
     return table;
 }

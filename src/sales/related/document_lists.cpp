@@ -20,9 +20,9 @@ ArchiveRow row_from(shared_db::CachedDocument&& document)
     row.date = std::move(document.date);
     row.customer = std::move(document.customer);
     row.amount = row.amount_due = document.amount;
-    row.status = std::move(document.status);
+    row.status = normalize_status(document.status);
     row.due_date = std::move(document.due_date);
-    row.currency = document.currency.empty() ? "EUR" : std::move(document.currency);
+    row.currency = std::move(document.currency);
     row.created_at = std::move(document.created_at);
     row.updated_at = std::move(document.updated_at);
     return row;

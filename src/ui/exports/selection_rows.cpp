@@ -37,7 +37,7 @@ Json row_of(
     const auto amount = signed_amount(document, document.amount);
     return {{"id", document.id}, {"doc_type", document.doc_type}, {"number", document.number},
         {"date", document.date}, {"customer", document.customer},
-        {"amount", fixed_text(amount, 2) + " " + text_or(document.currency, "EUR")}, {"amount_raw", amount},
+        {"amount", fixed_text(amount, 2) + " " + document.currency}, {"amount_raw", amount},
         {"status", document.doc_type == "DUNNING" ? shown_status : sales::get_status_label(shown_status)},
         {"status_shown", shown_status}, {"pdf", files.pdf}, {"xml", files.xml},
         {"zugferd", files.zugferd_xml || files.zugferd_hybrid_pdf}};
