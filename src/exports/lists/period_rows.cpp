@@ -18,7 +18,6 @@
 #include "sales/worth/preceding.h"
 
 #include <algorithm>
-#include <fmt/format.h>
 #include <map>
 #include <unordered_map>
 
@@ -231,9 +230,8 @@ ListTable letter_table(const ExportJob& job, std::span<const finance::StoredLett
         {"dunning_id", "invoice_number", "date", "customer", "amount", "status", "pdf_path", "currency"}, {}};
     const auto payments = LastDay(job).payments();
     for (const auto& letter : letters)
-        table.rows.push_back(
-            {letter.id, fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number), letter.date,
-                letter.customer, due_amount(payments, letter), "Erstellt", letter.pdf_path, letter.currency});
+        table.rows.push_back({letter.id, letter.title(), letter.date, letter.customer,
+            due_amount(payments, letter), "Erstellt", letter.pdf_path, letter.currency});
     return table;
 }
 

@@ -41,18 +41,8 @@ std::vector<sales::ArchiveRow> journal_rows(
         return list_documents(job.source, doc_type, filter);
     if (doc_type != "DUNNING")
         throw ExportError("Ungültiger Dokumenttyp: " + doc_type);
-    std::vector<sales::ArchiveRow> rows;
-    for (const auto& letter : finance::list_stored_letters(*job.source.store)) {
-        sales::ArchiveRow row{.id = letter.id,
-            .number = fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number),
-            .date = letter.date,
-            .customer = letter.customer,
-            .amount = letter.invoice_gross,
-            .status = "Erstellt",
-            .currency = letter.currency};
-        if (archive_filter_matches(row, filter))
-            rows.push_back(std::move(row));
-    }
+    auto rows = finance::list_letter_rows(*job.source.store);
+    std::erase_if(rows, [&](const auto& row) { return !archive_filter_matches(row, filter); });
     return rows;
 }
 
