@@ -130,11 +130,8 @@ public:
 
     void write(const CachedDocument& document)
     {
-        const auto or_else = [](const std::string& text, const char* fallback) {
-            return text.empty() ? std::string(fallback) : text;
-        };
-        const auto status = or_else(document.status, "DRAFT");
-        const auto currency = or_else(document.currency, "EUR");
+        const auto status = text_or(document.status, "DRAFT");
+        const auto currency = text_or(document.currency, "EUR");
         const std::string* const texts[] = {&document.id, &document.doc_type, &document.number, &status,
             &document.customer, &document.date, &document.due_date, nullptr, &currency, &document.created_at,
             document.updated_at.empty() ? &document.created_at : &document.updated_at};
