@@ -5,6 +5,7 @@
 #include "database/store.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/startup_consumer.h"
 #include "ui/contracts/unsaved_work.h"
@@ -313,6 +314,37 @@ TEST_F(OfficeWindow, GivesTheRightToWriteWhereItIsNeeded)
     EXPECT_TRUE(window.ensure_shared_db_write_allowed("Kunde speichern", &form));
     EXPECT_TRUE(shared_db::is_writer(db_path_));
     EXPECT_FALSE(window.repositories().sales_repo()->read_only());
+}
+
+TEST_F(OfficeWindow, TheTrailNamesTheLostInvoicesThatAreLeftOut)
+{
+    const sales::SalesBinding team{.db_path = db_path_,
+        .shared_mode = true,
+        .auth = database::AuthContext{.user_id = "1", .role = "admin"}};
+    sales::SalesRepository documents(team);
+    sales::accept_team_database(documents);
+    const auto backup = data_.scratch() / "backup.db";
+    std::filesystem::copy_file(db_path_, backup);
+    Json invoice = {
+        {"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}}, {"doc", {{"document_number", "RE-1"}}}};
+    documents.save_document_snapshot(invoice);
+    std::filesystem::copy_file(backup, db_path_, std::filesystem::copy_options::overwrite_existing);
+
+    answers_.disconnect();
+    QObject::connect(&answers_, &QTimer::timeout, [this] {
+        const auto* dialog = QApplication::activeModalWidget();
+        button_ = dialog && dialog->findChild<QPushButton*>("message_no") ? "message_no" : "message_ok";
+        answer();
+    });
+    App window({});
+    install_team_desk(window);
+    const auto left_out = [&] {
+        auto db = database::open_connection(db_path_, database::Access::read);
+        return database::query_value(
+            db, "SELECT entity_id FROM audit_events WHERE action = 'invoice_left_out'");
+    };
+    EXPECT_TRUE(QTest::qWaitFor([&] { return left_out() == "RE-1"; }, 20'000))
+        << from_qt(messages_.join("\n"));
 }
 
 TEST_F(OfficeWindow, DoesNotWaitForAShareThatGivesNoAnswer)
