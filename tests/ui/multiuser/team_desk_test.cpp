@@ -56,7 +56,7 @@ protected:
         if (const auto* text = dialog->findChild<QLabel*>("message_text"))
             messages_ << text->text();
         if (auto* password = dialog->findChild<QLineEdit*>("password")) {
-            dialog->findChild<QComboBox*>("username")->setEditText("petra");
+            dialog->findChild<QComboBox*>("username")->setEditText(user_);
             password->setText(PASSWORD);
             child<QPushButton>(*dialog, "confirm")->click();
         } else if (dialog->objectName() == "checkout_conflicts") {
@@ -70,6 +70,7 @@ protected:
     static constexpr const char* PASSWORD = "geheim-genug";
     const std::filesystem::path db_path_ = data_.scratch() / "share" / "team.db";
     const SharedDbSettings settings_;
+    const char* user_ = "petra";
     const char* button_ = "message_ok";
     QStringList messages_;
     QTimer answers_;
@@ -316,7 +317,7 @@ TEST_F(OfficeWindow, GivesTheRightToWriteWhereItIsNeeded)
     EXPECT_FALSE(window.repositories().sales_repo()->read_only());
 }
 
-TEST_F(OfficeWindow, TheTrailNamesTheLostInvoicesThatAreLeftOut)
+TEST_F(OfficeWindow, AnAdministratorDecidesAboutLostInvoicesAndTheTrailNamesThem)
 {
     const sales::SalesBinding team{.db_path = db_path_,
         .shared_mode = true,
@@ -336,6 +337,14 @@ TEST_F(OfficeWindow, TheTrailNamesTheLostInvoicesThatAreLeftOut)
         button_ = dialog && dialog->findChild<QPushButton*>("message_no") ? "message_no" : "message_ok";
         answer();
     });
+    {
+        shared_db::UserService(db_path_).create_user("vera", "Vera", "viewer", PASSWORD);
+        user_ = "vera";
+        App window({});
+        install_team_desk(window);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return messages_.join("").contains("Administrator"); }, 20'000));
+        user_ = "petra";
+    }
     App window({});
     install_team_desk(window);
     const auto left_out = [&] {
