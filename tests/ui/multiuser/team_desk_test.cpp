@@ -326,8 +326,8 @@ TEST_F(OfficeWindow, AnAdministratorDecidesAboutLostInvoicesAndTheTrailNamesThem
     sales::accept_team_database(documents);
     const auto backup = data_.scratch() / "backup.db";
     std::filesystem::copy_file(db_path_, backup);
-    Json invoice = {
-        {"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}}, {"doc", {{"document_number", "RE-1"}}}};
+    Json invoice
+        = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}}, {"doc", {{"document_number", "RE-1"}}}};
     documents.save_document_snapshot(invoice);
     std::filesystem::copy_file(backup, db_path_, std::filesystem::copy_options::overwrite_existing);
 

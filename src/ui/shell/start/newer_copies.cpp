@@ -174,4 +174,5 @@ bool offer_lost_invoices(QWidget* window, const sales::SalesRepository& reposito
         window);
     return store != nullptr;
 }
+
 }
