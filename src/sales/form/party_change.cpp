@@ -182,12 +182,13 @@ void take_country(EditorForm& form, const EditorForm& own, bool is_left)
     leave_taxes(form.allowances, own.allowances, is_left);
     leave_taxes(form.charges, own.charges, is_left);
     take_taxes(form, own, TaxesOf::untaxed);
-    if (!is_left)
-        return;
-    form.text_reversecharge = own.text_reversecharge;
-    form.text_exportnote = own.text_exportnote;
-    form.use_default_reversecharge = own.use_default_reversecharge;
-    form.use_default_exportnote = own.use_default_exportnote;
+    for (const auto& [text, is_usual] :
+        {std::pair(&EditorForm::text_reversecharge, &EditorForm::use_default_reversecharge),
+            {&EditorForm::text_exportnote, &EditorForm::use_default_exportnote}})
+        if (is_left || (form.*text).empty()) {
+            form.*text = own.*text;
+            form.*is_usual = own.*is_usual;
+        }
 }
 
 void follow_country(EditorForm& form, const PartyForms& before, const PartyForms& now, const EditorForm& own)

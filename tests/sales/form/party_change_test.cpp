@@ -122,6 +122,10 @@ TEST(PartyChange, WhatDependsOnTheCustomersCountryStaysThereAndComesBack)
     EXPECT_EQ(form, to_austria);
     former.change_customer(form, customer("Linz", "at"), customer("Kiel", ""), Files::stay);
     EXPECT_EQ(form, to_germany);
+    former.change_customer(form, customer("Kiel", ""), wien, Files::stay);
+    former.change_customer(form, wien, {}, Files::stay);
+    former.change_customer(form, {}, wien, Files::stay);
+    EXPECT_EQ(form, to_austria) << "nobody in between";
 
     struct {
         const char *what, *from, *to;
