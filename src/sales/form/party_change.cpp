@@ -170,9 +170,7 @@ void leave_taxes(Entries& entries, const Entries& own, bool is_left)
 // False for somebody who was entered just now: he counts as a German until his country is chosen.
 bool leaves_country(const PartyForms& before, const PartyForms& now)
 {
-    const auto former = customer_key(before);
-    return !former.empty()
-        && (tax_region(before.buyer) != tax_region({}) || !means_the_same(former, customer_key(now)));
+    return tax_region(before.buyer) != tax_region({}) || is_taken_from_customer(before, now);
 }
 
 // `own`: the form as it was when a customer in that region had it before.

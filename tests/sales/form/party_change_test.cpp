@@ -138,5 +138,8 @@ TEST(PartyChange, WhatDependsOnTheCustomersCountryStaysThereAndComesBack)
         change_country(form, customer("Wien", from), customer("Wien", to));
         EXPECT_EQ(form == to_austria, stays) << what;
     }
+    form = to_austria;
+    change_country(form, customer("", "AT"), chemnitz);
+    EXPECT_FALSE(form.positions[0].tax_rate) << "the country was typed before a name";
 }
 }
