@@ -31,6 +31,25 @@ std::string stamp_of(const fs::path& backup)
     return stamp.size() == LENGTH && stamp[8] == '_' ? stamp : std::string();
 }
 
+// The restore was refused: the present database has all that happened until then.
+bool is_contained(const fs::path& backup)
+{
+    try {
+        auto then = open_connection(backup, Access::read);
+        auto now = open_connection(get_db_path(), Access::read);
+        const auto has_last = [&](const char* table, const char* key) {
+            const auto last
+                = query_row(then, fmt::format("SELECT * FROM {} ORDER BY {} DESC LIMIT 1", table, key));
+            return !last.is_null()
+                && query_row(now, fmt::format("SELECT * FROM {} WHERE {} = ?", table, key), {get(last, key)})
+                == last;
+        };
+        return has_last("audit_events", "id") && has_last("change_journal", "seq");
+    } catch (const SQLite::Exception&) {
+        return false;
+    }
+}
+
 }
 
 std::string find_damage(const fs::path& path)
@@ -84,7 +103,7 @@ fs::path find_good_backup()
 
 bool was_replaced(const fs::path& backup)
 {
-    return from_path(backup.stem()).ends_with(BEFORE_RESTORE);
+    return from_path(backup.stem()).ends_with(BEFORE_RESTORE) && !is_contained(backup);
 }
 
 std::string backup_time(const fs::path& backup)

@@ -1,6 +1,7 @@
 #include "platform/end_request.h"
 
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <fcntl.h>
 #include <thread>
@@ -29,10 +30,12 @@ void on_end_request(std::function<void()> end)
         char byte = 0;
         while (::read(notice[0], &byte, 1) < 0 && errno == EINTR) { }
         end();
+        std::this_thread::sleep_for(std::chrono::seconds(2)); // a session that ends may ask several times
+        ::signal(SIGTERM, SIG_DFL);
     }).detach();
     struct sigaction action = {};
     action.sa_handler = send_notice;
-    action.sa_flags = SA_RESTART | static_cast<int>(SA_RESETHAND);
+    action.sa_flags = SA_RESTART;
     ::sigaction(SIGTERM, &action, nullptr);
 }
 

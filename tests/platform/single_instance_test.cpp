@@ -39,33 +39,31 @@ TEST(SingleInstance, TheStartGoesOnWhenTheGuardCannotBeAsked)
     EXPECT_TRUE(acquire_single_instance_guard("/proc/no/such/folder/orvedo.lock"));
 }
 
-TEST(EndRequest, TellsTheProgramOnceAndThenEndsIt)
+TEST(EndRequest, TellsTheProgramOnceAndLaterEndsIt)
 {
-    const auto status_after = [](int signals) {
+    const auto status_after = [](bool ends_when_told) {
         int ready[2];
         EXPECT_EQ(::pipe(ready), 0);
         const pid_t child = ::fork();
         if (child == 0) {
             on_end_request([&] {
-                if (signals == 1)
+                ::usleep(100'000); // what is typed is being saved
+                if (ends_when_told)
                     ::_exit(7);
-                [[maybe_unused]] const auto written = ::write(ready[1], "", 1);
             });
             [[maybe_unused]] const auto written = ::write(ready[1], "", 1);
             for (;;)
                 ::pause();
         }
         char byte = 0;
-        for (int i = 0; i < signals; ++i) {
-            EXPECT_EQ(::read(ready[0], &byte, 1), 1);
-            ::kill(child, SIGTERM);
-        }
+        EXPECT_EQ(::read(ready[0], &byte, 1), 1);
         int status = 0;
-        ::waitpid(child, &status, 0);
+        for (; ::waitpid(child, &status, WNOHANG) == 0; ::usleep(10'000))
+            ::kill(child, SIGTERM);
         return status;
     };
-    EXPECT_EQ(WEXITSTATUS(status_after(1)), 7);
-    EXPECT_EQ(WTERMSIG(status_after(2)), SIGTERM) << "it was told and did not end";
+    EXPECT_EQ(WEXITSTATUS(status_after(true)), 7);
+    EXPECT_EQ(WTERMSIG(status_after(false)), SIGTERM) << "it was told and did not end";
 }
 
 TEST(OpenDocument, RefusesProgramsAndWhatIsNoFile)

@@ -1,6 +1,10 @@
 #include "upkeep/cleanup.h"
 
+#include "database/audit.h"
+#include "database/change_journal.h"
+#include "database/connection.h"
 #include "database/schema_gate.h"
+#include "database/upkeep/admin.h"
 #include "foundation/paths.h"
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/settings/settings_store.h"
@@ -53,6 +57,24 @@ TEST_F(Cleanup, KeepsTheNewestBackupsAndWhatRestoresHaveReplaced)
         UnorderedElementsAre("orvedo_backup_20260103_120000_pre_restore.db",
             "orvedo_backup_20260101_120000_pre_restore.db", "Steuer 2025.db",
             "orvedo_backup_22220101_120000.db"));
+}
+
+TEST_F(Cleanup, KeepsOnlyWhatARestoreHasReallyReplaced)
+{
+    database::ensure_schema(get_db_path());
+    const auto change_customer = [](const char* number) {
+        auto db = database::open_connection(get_db_path(), database::Access::write);
+        database::append_change_journal_entry(db, "customers", number, "UPSERT");
+        database::append_audit_event(db, {.action = "customer_updated", .entity_id = number});
+    };
+    change_customer("10001");
+    const auto older = database::create_backup({}, data_.scratch()).backup_path;
+    change_customer("10002");
+    test::write_text(data_.scratch() / "letter.db", "x");
+    EXPECT_FALSE(database::restore_db(data_.scratch() / "letter.db").ok);
+    EXPECT_EQ(cleanup_old_backups(0), 1);
+    EXPECT_TRUE(database::restore_db(older).ok);
+    EXPECT_EQ(cleanup_old_backups(0), 0) << "nothing else knows the last change";
 }
 
 TEST_F(Cleanup, SparesWhatTheActiveBundleNeeds)

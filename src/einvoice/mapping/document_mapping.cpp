@@ -609,14 +609,7 @@ void put_signs(EInvoice& invoice, const Json& document)
     const bool restores = text_at(document, sales::PrecedingEffect::PATH) == sales::PrecedingEffect::RESTORES;
     if (invoice.type_code == "381" ? total.is_negative() == restores : !sales::counts_turned(document, total))
         return;
-    for (auto& line : invoice.lines) {
-        turn(line.quantity);
-        turn(line.net_amount);
-        turn(line.allowances);
-        turn(line.charges);
-    }
-    turn(invoice.allowances);
-    turn(invoice.charges);
+    turn_amounts(invoice);
 }
 
 void settle(EInvoice& invoice, const Json& document)
@@ -700,6 +693,18 @@ std::vector<SupportingDocument> map_attachments(const Json& document, const Atta
     return documents;
 }
 
+}
+
+void turn_amounts(EInvoice& invoice)
+{
+    for (auto& line : invoice.lines) {
+        turn(line.quantity);
+        turn(line.net_amount);
+        turn(line.allowances);
+        turn(line.charges);
+    }
+    turn(invoice.allowances);
+    turn(invoice.charges);
 }
 
 EInvoice map_document(const Json& document, const AttachmentFinder& find_file)

@@ -322,8 +322,8 @@ ExportOutcome export_gobd_package(const ExportJob& job, const sales::ArchiveFilt
     auto [report, outcome] = add_gobd_package(package, job, filter);
     outcome.path = report.target = package.finish();
     ExportProtocolWriter(job.source).write_protocol(report);
-    log_safe_event(
-        "export.done", {{"ok", true}, {"export_type", "gobd_package"}, {"items_count", package.size()}});
+    log_safe_event("export.done",
+        {{"ok", true}, {"export_type", "gobd_package"}, {"items_count", listed_files(package)}});
     return outcome;
 }
 

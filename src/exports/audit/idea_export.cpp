@@ -317,8 +317,8 @@ ExportOutcome export_idea_pruefdaten(const ExportJob& job, const IdeaOptions& op
     auto [report, outcome] = add_idea_pruefdaten(package, job, options);
     outcome.path = report.target = package.finish();
     ExportProtocolWriter(job.source).write_protocol(report);
-    log_safe_event(
-        "export.done", {{"ok", true}, {"export_type", "idea_pruefdaten"}, {"items_count", package.size()}});
+    log_safe_event("export.done",
+        {{"ok", true}, {"export_type", "idea_pruefdaten"}, {"items_count", listed_files(package)}});
     return outcome;
 }
 

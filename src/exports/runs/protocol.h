@@ -68,4 +68,10 @@ private:
 void add_protocol(
     const Package& package, ExportReport& report, const std::string& checksums = "checksums.sha256");
 
+// How many files of such a package its list of checksums names: all but itself and the two of the protocol.
+inline size_t listed_files(const Package& package)
+{
+    return package.size() - 3;
+}
+
 }

@@ -84,6 +84,7 @@ DebugLog& get_debug_logger(const std::string& name)
 void log_snapshot_summary(DebugLog& log, const Json& snapshot, const std::string& stage)
 {
     log.info(stage.empty() ? "=== SNAPSHOT SUMMARY ===" : "=== SNAPSHOT SUMMARY [" + stage + "] ===");
+    // `sales/`, which knows all places, stands above this folder.
     const auto doc_id = first_text(snapshot, {"doc_id", "doc.document_id"});
     const auto doc_type = first_text(snapshot, {"doc_type", "doc.type"});
     log.info("Document ID: " + (doc_id.empty() ? "N/A" : doc_id));

@@ -27,13 +27,14 @@ std::string document_date(const Json& document)
 {
     return trimmed(first_text(document,
         {"doc.document_date", "doc.issue_date", "invoice.issue_date", "invoice.date", "invoice.document_date",
-            "offer.date", "offer.offer_date", "oc.date", "oc.oc_date", "dates.issue"}));
+            "offer.date", "offer.document_date", "offer.offer_date", "oc.date", "oc.document_date",
+            "oc.oc_date", "dates.issue"}));
 }
 
 std::string document_due_date(const Json& document)
 {
-    return trimmed(first_text(
-        document, {"invoice.due_date", "payment.due_date", "doc.due_date", "due_date", "dates.due"}));
+    return trimmed(first_text(document,
+        {"invoice.due_date", "payment.due_date", "doc.due_date", "due_date", "dates.due", "dates.due_date"}));
 }
 
 std::string document_currency(const Json& document)

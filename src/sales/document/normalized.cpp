@@ -75,6 +75,8 @@ void take_older_keys(Json& document)
     } catch (const MalformedSnapshot&) {
         return; // whoever needs the damaged block will name it
     }
+    // The oldest documents have no other number. Where the user has cleared his, `doc_id` is there and empty.
+    set_if_missing(document, "doc_id", text_at(document, "doc.document_id"));
     // Invoices made from an order confirmation named it as the invoice that they correct.
     if (const auto source = text_at(document, "reference.source_oc_id");
         !source.empty() && text_at(document, "invoice.preceding_number") == source)

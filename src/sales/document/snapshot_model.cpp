@@ -128,7 +128,9 @@ void complete_doc(Json& snapshot, const std::string& doc_type)
     auto& doc = record_at(snapshot, "doc");
     set_if_missing(doc, "type", doc_type);
     add_missing_texts(doc, {"document_number", "document_date"});
-    add_missing(doc, {{"currency", "EUR"}, {"status", DocumentStatus::DRAFT}, {"profile", "STANDARD_1.0"}});
+    add_missing(doc,
+        {{"currency", document_currency(snapshot)}, {"status", DocumentStatus::DRAFT},
+            {"profile", "STANDARD_1.0"}});
     set_if_missing(doc, "language", setting("default_lang", "de"));
     set_if_missing(doc, "theme", setting("pdf_theme", "Corporate"));
     set_if_missing(doc, "accent", setting("pdf_accent", "#70BFCB"));
@@ -137,9 +139,8 @@ void complete_doc(Json& snapshot, const std::string& doc_type)
 
 void complete_amounts(Json& snapshot)
 {
-    const auto& doc = snapshot["doc"];
     auto& amounts = record_at(snapshot, "amounts");
-    set_if_missing(amounts, "currency", is_missing(doc, "currency") ? Json("EUR") : get(doc, "currency"));
+    set_if_missing(amounts, "currency", document_currency(snapshot));
     add_missing(amounts, {{"subtotal_net", 0.0}, {"tax_total", 0.0}, {"total_gross", 0.0}});
     set_if_missing(amounts, "by_tax_rate", Json::array());
 }
@@ -176,7 +177,7 @@ void complete_type_block(Json& snapshot, const std::string& doc_type)
 {
     if (doc_type == DocumentType::INVOICE) {
         auto& invoice = record_at(snapshot, "invoice");
-        add_missing(invoice, {{"currency", "EUR"}, {"type_code", "380"}});
+        add_missing(invoice, {{"currency", document_currency(snapshot)}, {"type_code", "380"}});
         add_missing_texts(invoice,
             {"due_date", "service_period_start", "service_period_end", "number", "date", "issue_date",
                 "buyer_reference", "project_reference", "contract_reference", "purchase_order_ref"});

@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "sales/document/document_facts.h"
+#include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 
@@ -66,14 +67,6 @@ void clear_periods_of_lines(Json& document)
     }
 }
 
-std::set<std::string> numbers_of(const Json& document)
-{
-    std::set<std::string> numbers;
-    for (const auto* path : {"doc_id", "doc.document_number", "invoice.number", "offer.number", "oc.number"})
-        numbers.insert(trimmed_at(document, path));
-    return numbers;
-}
-
 void set_type(Json& document, const std::string& doc_type)
 {
     const std::string own_block(type_block_key(doc_type));
@@ -111,7 +104,7 @@ void drop_payment_references(Json& document, const std::set<std::string>& number
 
 void begin_draft(Json& document, const std::string& doc_type)
 {
-    const auto numbers = numbers_of(document);
+    const std::set numbers{snapshot_primary_id(document), document_number(document)};
     set_type(document, normalize_doc_type(doc_type.empty() ? document_type(document) : doc_type));
     for (const auto& [block, keys] : OWN_VALUES) {
         auto* record = &document;

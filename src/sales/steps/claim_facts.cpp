@@ -111,6 +111,21 @@ std::string credited_too_much(const InvoiceAmongOthers& all, Place named)
             money(signed_cents(all.own, all.own.amount), all.own.currency));
 }
 
+// The invoice that deducts it knows its former amount.
+std::string changed_since_deducted(const InvoiceAmongOthers& all, Place named)
+{
+    const auto& row = all.rows[all.standing(named)];
+    const auto by = all.deducted_by(all.chain_of(named));
+    const auto more = signed_cents(all.own, all.own.amount)
+        - (all.own.preceding_effect == PrecedingEffect::REPLACES ? signed_cents(row, row.amount) : 0);
+    return by.empty() || more == 0
+        ? std::string()
+        : fmt::format("Die Rechnung {0} zieht {1} mit dem bisherigen Betrag ab: Der Kunde würde im Ganzen "
+                      "{2} {3} bezahlen. Soll er das nicht, ist {0} ebenfalls zu korrigieren.",
+            all.rows[by.front()].number, row.number, money(more, row.currency),
+            more > 0 ? "mehr" : "weniger");
+}
+
 // Credit notes and cancellations are written without a sign, and copied so.
 std::string claimed_beside_refund(const InvoiceAmongOthers& all, Place named)
 {
@@ -141,13 +156,19 @@ std::string corrected_since(const InvoiceAmongOthers& all, Place named)
             rows[named].number, rows[all.standing(named)].number);
 }
 
+// The description becomes the reference where that is missing, once somebody opens the invoice.
+bool is_same_money(const DeductedPayment& one, const DeductedPayment& other)
+{
+    return one.invoice == other.invoice && one.gross == other.gross;
+}
+
 // Many only archive what was paid, and link no payment.
 std::string archived_without_payment(const InvoiceAmongOthers& all, Place named)
 {
     const auto place = all.standing(named);
     const auto& row = all.rows[place];
-    const bool has_payment
-        = flag_at(all.invoice, SettledBefore::PATH) || all.own.deducted != row.deducted; // linked, or entered
+    const bool has_payment = flag_at(all.invoice, SettledBefore::PATH) // linked, or entered
+        || !std::ranges::equal(all.own.deducted, row.deducted, is_same_money);
     return row.status != DocumentStatus::ARCHIVED || !all.stands(place) || has_payment
             || !nothing_to_pay(all.invoice).empty()
         ? std::string()
@@ -162,8 +183,10 @@ std::string entered_beside_payments(const InvoiceAmongOthers& all, Place named)
 {
     const auto is_known = [&](const DeductedPayment& payment) {
         return all.find(all.issued, payment)
-            || std::ranges::any_of(all.chains.members(all.chain_of(named)),
-                [&](Place place) { return std::ranges::count(all.rows[place].deducted, payment) > 0; });
+            || std::ranges::any_of(all.chains.members(all.chain_of(named)), [&](Place place) {
+                   return std::ranges::any_of(all.rows[place].deducted,
+                       [&](const DeductedPayment& each) { return is_same_money(each, payment); });
+               });
     };
     std::vector<std::string> entered;
     for (const auto& payment : all.own.deducted)
@@ -198,6 +221,8 @@ Facts claim_facts(const InvoiceAmongOthers& all)
     }
     if (all.own.variant == "CANCELLATION_INVOICE")
         facts.push_back(fault_of_cancellation(all, named));
+    else
+        facts.push_back(changed_since_deducted(all, named));
     if (is_refund(all.own))
         facts.push_back(credited_too_much(all, named));
     if (all.own.preceding_effect == PrecedingEffect::CHANGES)

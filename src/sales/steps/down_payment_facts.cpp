@@ -9,6 +9,8 @@
 #include <cmath>
 #include <fmt/format.h>
 #include <map>
+#include <ranges>
+#include <set>
 
 namespace orvedo::sales {
 
@@ -24,13 +26,18 @@ std::map<Place, long long> deducted_here(const InvoiceAmongOthers& all)
     return deducted;
 }
 
+// Still, once this invoice is issued.
+bool still_deducts(const InvoiceAmongOthers& all, Place by)
+{
+    return all.stands(by) && !all.is_corrected(by) && all.rows[by].variant != "CANCELLATION_INVOICE";
+}
+
 std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, long long cents)
 {
     std::vector<std::string> others;
     for (const auto& effect : all.chains.effects) {
         const auto& by = all.rows[effect.by];
-        if (!all.stands(effect.by) || all.is_corrected(effect.by) || by.variant == "CANCELLATION_INVOICE"
-            || all.rows[all.chain_of(effect.by)].variant == "DOWN_PAYMENT")
+        if (!still_deducts(all, effect.by) || all.rows[all.chain_of(effect.by)].variant == "DOWN_PAYMENT")
             continue;
         long long deducted = 0;
         for (const auto& each : effect.deducts)
@@ -43,6 +50,10 @@ std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, long 
     const auto asked = all.sum_of(chain);
     if (cents <= asked + 1)
         return {};
+    if (asked <= 0)
+        return fmt::format(
+            "Die Rechnung {} ist storniert oder ganz gutgeschrieben, abgezogen werden aber {}.", row.number,
+            money(cents, row.currency));
     return others.empty()
         ? fmt::format("Die Rechnung {} lautet über {}, abgezogen werden aber {}.", row.number,
             money(asked, row.currency), money(cents, row.currency))
@@ -51,13 +62,33 @@ std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, long 
             row.number, money(asked, row.currency), join(others, ", "), money(cents, row.currency));
 }
 
+// A cumulative down payment contains the earlier ones.
+std::string deducted_with_its_parts(
+    const InvoiceAmongOthers& all, const std::map<Place, long long>& deducted, Place chain)
+{
+    long long parts = 0;
+    for (const auto& effect : all.chains.effects)
+        if (all.chain_of(effect.by) == chain && !all.chains.invoices[effect.by].replaced_by)
+            for (const auto& each : effect.deducts)
+                if (const auto part = deducted.find(all.chain_of(each.from)); part != deducted.end())
+                    parts += std::min(each.gross, part->second);
+    const auto asked = all.sum_of(chain);
+    const auto excess = deducted.at(chain) + parts - asked;
+    const auto& row = all.rows[all.standing(chain)];
+    return parts <= 0 || excess <= 1
+        ? std::string()
+        : fmt::format("Die Rechnung {} über {} enthält schon frühere Abschläge, die hier auch einzeln "
+                      "abgezogen werden: Der Kunde würde {} zu wenig bezahlen. Ziehen Sie von ihr bitte nur "
+                      "{} ab.",
+            row.number, money(asked, row.currency), money(excess, row.currency),
+            money(deducted.at(chain) - excess, row.currency));
+}
+
 // A payment without an invoice, as a confirmation hands it to each that is made from it.
 std::string deducted_for_same_order(const InvoiceAmongOthers& all, const DeductedPayment& payment)
 {
     const auto found = all.of_same_order([&](Place place) {
-        return all.stands(place) && !all.is_corrected(place)
-            && all.rows[place].variant != "CANCELLATION_INVOICE"
-            && std::ranges::count(all.rows[place].deducted, payment) > 0;
+        return still_deducts(all, place) && std::ranges::count(all.rows[place].deducted, payment) > 0;
     });
     return found.empty()
         ? std::string()
@@ -98,17 +129,20 @@ bool is_discounted(const ArchiveRow& row, long long asked, long long cents)
     });
 }
 
-// What came in is less than what is settled, when the customer took the discount that he was offered.
-std::string discount_claimed_back(const InvoiceAmongOthers& all, Place chain, long long cents)
+// What came in is less than what is settled, when the customer took the discount that he was offered. Who
+// enters a net amount and no rate deducts no more than that.
+std::string deducted_too_little(const InvoiceAmongOthers& all, Place chain, long long cents)
 {
     const auto& row = all.rows[all.standing(chain)];
     const auto asked = all.sum_of(chain, &ArchiveRow::amount_due);
-    return !is_discounted(row, asked, cents)
+    const auto without_tax = static_cast<double>(asked) * row.net / row.amount;
+    const bool is_net = row.tax != 0 && std::abs(without_tax - static_cast<double>(cents)) <= 1;
+    return !is_net && !is_discounted(row, asked, cents)
         ? std::string()
-        : fmt::format(
-            "Von der Rechnung {} werden {} abgezogen, also der Betrag ohne das Skonto: Der Kunde müsste es "
-            "nachzahlen. Soll es ihm bleiben, ziehen Sie bitte {} ab.",
-            row.number, money(cents, row.currency), money(asked, row.currency));
+        : fmt::format("Von der Rechnung {} werden {} abgezogen, also der Betrag ohne {}: Der Kunde müsste "
+                      "den Rest nachzahlen. Soll er das nicht, ziehen Sie bitte {} ab.",
+            row.number, money(cents, row.currency), is_net ? "die Steuer" : "das Skonto",
+            money(asked, row.currency));
 }
 
 // Some people enter what was paid, and no number.
@@ -124,40 +158,75 @@ std::vector<long long> deducted_without_number(const InvoiceAmongOthers& all, co
 // Then the sum tells for which invoice it came.
 auto is_paid_by(const InvoiceAmongOthers& all, Place chain)
 {
-    return [&all, chain, asked = all.sum_of(chain, &ArchiveRow::amount_due)](long long cents) {
-        return cents == asked || is_discounted(all.rows[all.standing(chain)], asked, cents);
+    return [&all, chain, asked = all.sum_of(chain, &ArchiveRow::amount_due), whole = all.sum_of(chain)](
+               long long cents) {
+        return cents == asked || cents == whole || is_discounted(all.rows[all.standing(chain)], asked, cents);
     };
 }
 
-bool is_settled_elsewhere(const InvoiceAmongOthers& all, Place chain)
-{
-    const auto is_down_payment
-        = [&](Place place) { return all.rows[all.chain_of(place)].variant == "DOWN_PAYMENT"; };
-    if (!std::ranges::all_of(all.deducted_by(chain), is_down_payment))
-        return true;
-    for (Place place = 0; place < all.rows.size(); ++place)
-        if (const auto& row = all.rows[place]; !row.deducted.empty() && is_issued(row.status)
-            && all.stands(place) && !is_down_payment(place) && all.is_same_customer(row)
-            && std::ranges::any_of(deducted_without_number(all, row), is_paid_by(all, chain)))
+// What other invoices deduct for good: what they name, or sums without a number.
+struct SettledElsewhere {
+    struct Sum {
+        std::string_view day; // later down payments are not meant
+        long long cents;
+        bool is_of_one = false; // of one down payment, not of several together
+    };
+    std::set<Place> chains;
+    std::vector<Sum> sums;
+
+    bool contains(const InvoiceAmongOthers& all, Place chain)
+    {
+        if (chains.contains(chain))
             return true;
-    return false;
+        const auto is_paid = is_paid_by(all, chain);
+        const auto day = all.chains.invoices[chain].day;
+        for (auto& sum : sums)
+            if (day <= sum.day && is_paid(sum.cents))
+                return sum.is_of_one = true;
+        return false;
+    }
+};
+
+SettledElsewhere settled_elsewhere(const InvoiceAmongOthers& all)
+{
+    SettledElsewhere settled;
+    // The newest first: a cumulative down payment settles the earlier ones once it is settled itself.
+    for (const auto& effect : std::views::reverse(all.chains.effects)) {
+        const auto chain = all.chain_of(effect.by);
+        const bool is_down_payment = all.rows[chain].variant == "DOWN_PAYMENT";
+        if (!still_deducts(all, effect.by) || (is_down_payment && !settled.contains(all, chain)))
+            continue;
+        for (const auto& each : effect.deducts)
+            settled.chains.insert(all.chain_of(each.from));
+        if (const auto& row = all.rows[effect.by];
+            effect.deducts_other_money && !is_down_payment && all.is_same_customer(row))
+            for (const auto cents : deducted_without_number(all, row))
+                settled.sums.push_back({all.chains.invoices[effect.by].day, cents});
+    }
+    return settled;
+}
+
+bool is_deducted_by_corrected(const InvoiceAmongOthers& all, Place chain)
+{
+    return std::ranges::any_of(all.deducted_by(chain), [&](Place by) { return all.is_corrected(by); });
 }
 
 // What the customer would owe beside this invoice. Who deducts the whole sum of a cumulative down payment
 // deducts those that it contains.
 std::string forgotten_down_payments(const InvoiceAmongOthers& all, const std::map<Place, long long>& deducted)
 {
+    auto settled = settled_elsewhere(all);
     const auto is_open = [&](Place place) {
         return all.rows[place].variant == "DOWN_PAYMENT" && all.sum_of(place) > 0
-            && !is_settled_elsewhere(all, place);
+            && !settled.contains(all, place) && (!all.named || is_deducted_by_corrected(all, place));
     };
     std::vector<std::string> forgotten;
     auto unnumbered = deducted_without_number(all, all.own);
     long long missing = 0;
     for (const auto& payment : all.own.deducted)
         missing -= std::llround(payment.gross * 100);
-    for (const auto place : all.of_same_order(
-             is_open, all.own.variant == "FINAL_INVOICE" ? SameOrder::maybe : SameOrder::surely)) {
+    for (const auto place :
+        all.of_same_order(is_open, all.own.variant == "STANDARD" ? SameOrder::surely : SameOrder::maybe)) {
         const auto asked = all.sum_of(place, &ArchiveRow::amount_due);
         missing += asked;
         if (deducted.contains(place))
@@ -169,6 +238,9 @@ std::string forgotten_down_payments(const InvoiceAmongOthers& all, const std::ma
             forgotten.push_back(fmt::format(
                 "{} ({})", all.rows[all.standing(place)].number, money(asked, all.rows[place].currency)));
     }
+    for (const auto& sum : settled.sums)
+        if (!sum.is_of_one && sum.cents <= missing + 1) // more was for another order
+            missing -= sum.cents;
     return forgotten.empty() || missing <= 1
         ? std::string()
         : fmt::format(
@@ -193,9 +265,11 @@ Facts down_payment_facts(const InvoiceAmongOthers& all)
         for (const auto& [chain, cents] : deducted)
             if (!all.is_corrected(chain)) {
                 facts.push_back(deducted_too_often(all, chain, cents));
-                facts.push_back(discount_claimed_back(all, chain, cents));
+                facts.push_back(deducted_with_its_parts(all, deducted, chain));
+                facts.push_back(deducted_too_little(all, chain, cents));
             }
-    if (variant == "STANDARD" || variant == "FINAL_INVOICE")
+    if (variant == "STANDARD" || variant == "FINAL_INVOICE"
+        || all.own.preceding_effect == PrecedingEffect::REPLACES)
         facts.push_back(forgotten_down_payments(all, deducted));
     return facts;
 }

@@ -40,7 +40,9 @@ std::string discount_in_words(const InvoiceAmongOthers& all)
     static const std::regex OFFER = [] {
         const std::string gap = "(?:\\s|\u00a0|\u202f)*";
         const auto percent = "[1-9]\\d*(?:[.,]\\d+)?" + gap + "(?:%|prozent)";
-        return std::regex(percent + gap + "skonto|skonto(?: von|:)?" + gap + "\\(?" + percent);
+        const auto sum = "(?:\\([^)]*\\)" + gap + ")?"; // "2 % (23,80 EUR) Skonto"
+        return std::regex(
+            percent + gap + sum + "skonto|skonto(?:(?: in höhe)? von|:)?" + gap + "\\(?" + percent);
     }();
     std::smatch offer;
     const auto is_offered = [&](const char* path) {

@@ -223,4 +223,5 @@ void accept_team_database(const SalesRepository& repository)
     write_json_file(team_mark_file(DocumentFiles(path)),
         {{"database", database::get_db_instance_id(path)}, {"change", last_change(db)}});
 }
+
 }

@@ -48,4 +48,5 @@ std::optional<ReleasedCopies> find_released_copies();
 std::vector<Json> find_lost_invoices(const SalesRepository& repository);
 // From now on it counts, whatever the copies say.
 void accept_team_database(const SalesRepository& repository);
+
 }

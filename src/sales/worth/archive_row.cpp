@@ -108,7 +108,7 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
     row.status = normalize_status(document_status(snapshot));
     row.due_date = doc_type == DocumentType::INVOICE
         ? document_due_date(snapshot)
-        : first_text(snapshot, {"offer.valid_until", "oc.delivery_date"});
+        : text_at(snapshot, doc_type == DocumentType::OFFER ? "offer.valid_until" : "oc.delivery_date");
     row.currency = settlement.currency;
     row.created_at = first_text(snapshot, {"meta.created_at", "doc.created_at", "created_at"});
     row.updated_at = first_text(snapshot, {"meta.updated_at", "doc.updated_at", "updated_at"});

@@ -1,5 +1,6 @@
 #include "ui/einvoice/record_import.h"
 
+#include "einvoice/mapping/document_mapping.h"
 #include "foundation/event_log.h"
 #include "foundation/hash.h"
 #include "foundation/json_file.h"
@@ -111,14 +112,20 @@ void fill_payment(sales::EditorForm& form, const einvoice::EInvoice& record)
     form.payment_card_pan = sales::last_four_digits(payment.card_number);
 }
 
+// Only a cancellation does.
+bool takes_payments_back(const einvoice::EInvoice& record)
+{
+    const auto zero = Decimal();
+    return record.totals.paid.value_or(zero) < zero && record.totals.gross.value_or(zero) <= zero;
+}
+
 // What was paid before, so that the new invoice asks for the same amount.
 void fill_prepayment(sales::EditorForm& form, const einvoice::EInvoice& record)
 {
     const auto paid = record.totals.paid.value_or(Decimal());
     if (paid.is_zero())
         return;
-    // Only a cancellation takes payments back.
-    if (paid.is_negative() && record.totals.gross.value_or(Decimal()).is_negative()) {
+    if (takes_payments_back(record)) {
         form.invoice_variant = "CANCELLATION_INVOICE";
         form.invoice_storno_mode = "CORRECTION";
     }
@@ -212,8 +219,11 @@ void fill_party(Form& form, const einvoice::Party& party)
 
 }
 
-ImportedInvoice to_invoice(const einvoice::EInvoice& record)
+ImportedInvoice to_invoice(einvoice::EInvoice record)
 {
+    // A document without a sign of its own has the positions of the invoice that it cancels.
+    if (takes_payments_back(record) && record.totals.gross.value_or(Decimal()).is_zero())
+        einvoice::turn_amounts(record);
     ImportedInvoice invoice;
     auto& [form, parties] = invoice;
     fill_head(form, record);

@@ -12,7 +12,7 @@ struct ImportedInvoice {
     sales::PartyForms parties;
 };
 // Embedded files are stored with the program's own attachments. Throws when one cannot be written.
-ImportedInvoice to_invoice(const einvoice::EInvoice& record);
+ImportedInvoice to_invoice(einvoice::EInvoice record);
 
 // Tells support why a file could not be opened, and answers where; empty when that could not be written.
 std::filesystem::path log_failed_import(const std::filesystem::path& file, const std::exception& error);

@@ -518,13 +518,8 @@ void TeamDesk::look_for_lost_invoices()
     const auto repository = bound();
     if (!repository || !repository->shared_mode())
         return;
-    const auto store_for_writing = [&]() -> std::shared_ptr<sales::SalesRepository> {
-        if (shared_db::meets_role(mode()->auth.role, "approver"))
-            return app_.ensure_shared_db_write_allowed("Rechnungen übernehmen", &app_) ? bound() : nullptr;
-        notify_warning(TITLE,
-            "Rechnungen übernimmt ein Administrator. Bitte melden Sie sich an diesem PC mit seinem Konto an.",
-            &app_);
-        return nullptr;
+    const auto store_for_writing = [&] {
+        return app_.ensure_shared_db_write_allowed("Rechnungen übernehmen", &app_) ? bound() : nullptr;
     };
     try {
         const auto lost = ask_share_with_progress(&app_, "Rechnungen werden verglichen …", [repository] {
@@ -533,7 +528,15 @@ void TeamDesk::look_for_lost_invoices()
                 sales::accept_team_database(*repository);
             return found;
         });
-        if (!lost.empty() && offer_lost_invoices(&app_, *repository, lost, store_for_writing))
+        if (lost.empty())
+            return;
+        if (!shared_db::meets_role(mode()->auth.role, "approver"))
+            return notify_warning(TITLE,
+                "In der Team-Datenbank fehlen Rechnungen, die an diesem PC ausgestellt wurden. Ein "
+                "Administrator kann sie übernehmen: Bitte melden Sie sich hier mit seinem Konto an, bevor "
+                "jemand eine neue Rechnung schreibt.",
+                &app_);
+        if (offer_lost_invoices(&app_, *repository, lost, store_for_writing))
             app_.documents_changed();
     } catch (const std::exception& error) {
         LOG.warning("Rechnungen nicht verglichen: {}", error.what());

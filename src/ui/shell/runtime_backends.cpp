@@ -269,4 +269,5 @@ bool RuntimeBackends::answers(const std::filesystem::path& db_path) const
         || (mode->shared_db_enabled && db_path == to_path(mode->shared_db_path));
     return !is_shared || mode->shared_db_answers;
 }
+
 }

@@ -95,6 +95,8 @@ TEST_F(AuditTest, PacksTheInvoicesOfThePeriodWithAllTheirFiles)
     EXPECT_THAT(test::read_text(outcome.path / "audit_events.jsonl"), HasSubstr("RE-1"));
     const auto manifest = read_json_file(outcome.path / "manifest.json").value;
     EXPECT_EQ(get_path(manifest, "documents.invoice_count"), 1);
+    EXPECT_THAT(test::read_text(get_logs_root() / "safe_events.jsonl"),
+        HasSubstr("\"items_count\": " + std::to_string(manifest["files"].size() + 1) + "}"));
     EXPECT_THAT(test::read_text(outcome.path / "meta/checksums.sha256"),
         testing::AllOf(HasSubstr(" *manifest.json\n"), Not(HasSubstr("export_log_"))));
     EXPECT_NE(export_gobd_package(work).path, outcome.path); // the same minute

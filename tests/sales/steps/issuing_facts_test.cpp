@@ -9,6 +9,7 @@
 #include "support/app_data.h"
 #include "support/invoice_kinds.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 namespace orvedo::sales {
@@ -139,6 +140,9 @@ TEST_F(IssuingFacts, DownPaymentsAreForgottenHoweverTheyWereWritten)
             "werden: AR-1 (1.000,00 EUR)."},
         {"made from a confirmation", ordered(invoice("SR-1", 9000, "FINAL_INVOICE"), "AB-1"), "AR-1"},
         {"the whole sum", deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"3000", "AR-2"}}), ""},
+        {"the whole sum and what it contains",
+            deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"1000", "AR-1"}, {"3000", "AR-2"}}),
+            "zu wenig bezahlen. Ziehen Sie von ihr bitte nur 2.000,00 EUR ab."},
         {"each", deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"1000", "AR-1"}, {"2000", "AR-2"}}), ""},
         {"without numbers", deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"1000", ""}, {"2000", ""}}),
             ""},
@@ -148,8 +152,69 @@ TEST_F(IssuingFacts, DownPaymentsAreForgottenHoweverTheyWereWritten)
         EXPECT_THAT(facts(final_invoice), HasSubstr(forgotten)) << what;
         EXPECT_EQ(facts(final_invoice).empty(), !*forgotten) << what << ": " << facts(final_invoice);
     }
-    issue(deducting(invoice("SR-1", 9000, "FINAL_INVOICE"), {{"1000", ""}, {"2000", ""}}));
-    EXPECT_EQ(facts(invoice("SR-2", 500, "FINAL_INVOICE")), "") << "the next job";
+}
+
+TEST_F(IssuingFacts, WhatAFinalInvoiceDeductsConcernsTheNextOneOnlyWhenItIsCancelled)
+{
+    issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
+    issue(deducting(invoice("AR-2", 3000, "DOWN_PAYMENT"), {{"1000", "AR-1"}}));
+    issue(deducting(invoice("AR-3", 3500, "DOWN_PAYMENT"), {{"1000", "AR-1"}, {"2000", "AR-2"}}));
+    const auto next_job = invoice("SR-9", 500, "FINAL_INVOICE");
+    const std::initializer_list<std::pair<const char*, const char*>> ways[]
+        = {{{"1000", ""}, {"2000", ""}, {"500", ""}}, {{"3500", "AR-3"}}, {{"3500", ""}},
+            {{"3000", ""}, {"500", "AR-3"}}, {{"1000", "AR-1"}, {"2500", ""}}};
+    int count = 0;
+    for (const auto& paid : ways) {
+        const auto last = fmt::format("SR-{}", ++count), cancellation = fmt::format("ST-{}", count);
+        issue(deducting(invoice(last.c_str(), 9000, "FINAL_INVOICE"), paid));
+        EXPECT_EQ(facts(next_job), "") << last;
+        issue(naming(
+            deducting(invoice(cancellation.c_str(), 9000, "CANCELLATION_INVOICE"), paid), last.c_str()));
+        EXPECT_THAT(facts(next_job), HasSubstr("AR-1 (1.000,00 EUR)")) << last;
+    }
+}
+
+TEST_F(IssuingFacts, MostCustomersPayTheSameSumEachTime)
+{
+    const auto on = [](int day, EditorForm form) {
+        form.doc_date = to_iso(add_days(today(), day));
+        return form;
+    };
+    issue(on(-30, invoice("AR-1", 1000, "DOWN_PAYMENT")));
+    issue(on(-20, deducting(invoice("SR-1", 5000, "FINAL_INVOICE"), {{"1000", ""}})));
+    issue(on(-10, invoice("AR-2", 1000, "DOWN_PAYMENT")));
+    EXPECT_THAT(facts(invoice("SR-2", 5000, "FINAL_INVOICE")), HasSubstr("werden: AR-2 (1.000,00 EUR)."));
+}
+
+TEST_F(IssuingFacts, ADeductedDownPaymentKeepsItsSum)
+{
+    issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
+    const auto last = deducting(invoice("SR-1", 5000, "FINAL_INVOICE"), {{"1000", "AR-1"}});
+    EXPECT_EQ(facts(naming(invoice("KR-1", 1200, "CORRECTION_INVOICE"), "AR-1")), "");
+    issue(last);
+    EXPECT_EQ(facts(naming(invoice("KR-1", 1000, "CORRECTION_INVOICE"), "AR-1")), "") << "his new address";
+    EXPECT_THAT(facts(naming(invoice("KR-1", 1200, "CORRECTION_INVOICE"), "AR-1")),
+        HasSubstr("im Ganzen 200,00 EUR mehr bezahlen"));
+    EXPECT_THAT(facts(naming(invoice("GS-1", 300, "CREDIT_NOTE"), "AR-1")),
+        HasSubstr("im Ganzen 300,00 EUR weniger bezahlen"));
+}
+
+TEST_F(IssuingFacts, ACorrectionRepeatsWhatItsInvoiceDeducts)
+{
+    issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
+    issue(invoice("AR-2", 2000, "DOWN_PAYMENT"));
+    auto last
+        = deducting(invoice("SR-1", 5000, "FINAL_INVOICE"), {{"1000", "AR-1"}, {"2000", "AR-2"}, {"30", ""}});
+    issue(last);
+    last.doc_number = "KR-1";
+    last.invoice_variant = "CORRECTION_INVOICE";
+    last.prepay_rows.back().reference = last.prepay_rows.back().description; // as it is loaded
+    const auto correction = naming(last, "SR-1");
+    EXPECT_EQ(facts(correction), "");
+    last.prepay_rows.erase(last.prepay_rows.begin());
+    EXPECT_THAT(facts(naming(last, "SR-1")), HasSubstr("nicht abgezogen werden: AR-1 (1.000,00 EUR)."));
+    change_status(repository_, {"INVOICE", "SR-1", "FINAL", "ARCHIVED", {}});
+    EXPECT_THAT(facts(correction), HasSubstr("fordert das Geld noch einmal"));
 }
 
 TEST_F(IssuingFacts, ACustomerMayHaveTwoJobsAtOnce)
@@ -170,7 +235,7 @@ TEST_F(IssuingFacts, ACustomerMayHaveTwoJobsAtOnce)
     EXPECT_THAT(facts(other_house), AllOf(HasSubstr("AR-1"), Not(HasSubstr("AR-4"))));
 }
 
-TEST_F(IssuingFacts, ADiscountIsNotClaimedBackWithoutAWord)
+TEST_F(IssuingFacts, WhatADeductionLacksIsNotClaimedBackWithoutAWord)
 {
     auto down_payment = invoice("AR-1", 1000, "DOWN_PAYMENT");
     down_payment.payment_terms_text = "#SKONTO#TAGE=10#PROZENT=2.00#";
@@ -178,6 +243,12 @@ TEST_F(IssuingFacts, ADiscountIsNotClaimedBackWithoutAWord)
     const auto last = invoice("SR-1", 5000, "FINAL_INVOICE");
     EXPECT_THAT(facts(deducting(last, {{"980", "AR-1"}})), HasSubstr("ziehen Sie bitte 1.000,00 EUR ab"));
     EXPECT_EQ(facts(deducting(last, {{"1000", "AR-1"}})), "");
+
+    auto taxed = invoice("AR-2", 0, "DOWN_PAYMENT");
+    taxed.positions = {test::position("Leistung", 1, 1000)};
+    issue(taxed);
+    EXPECT_THAT(facts(deducting(last, {{"1000", "AR-1"}, {"1000", "AR-2"}})),
+        HasSubstr("ohne die Steuer: Der Kunde müsste den Rest nachzahlen"));
 }
 
 TEST_F(IssuingFacts, ADiscountCountsOnlyInTheTerms)
@@ -189,6 +260,7 @@ TEST_F(IssuingFacts, ADiscountCountsOnlyInTheTerms)
         {"Bei Zahlung innerhalb von 7 Tagen 2 % Skonto.", true},
         {"10\u00a0% Skonto", true},
         {"Skonto von 2,5 Prozent bis Monatsende", true},
+        {"Ziehen Sie bis zum 10.01. 2 % (23,80 EUR) Skonto ab", true},
         {"Zahlbar ohne Skonto. Bei Verzug 9 % Zinsen.", false},
         {"Kein Skonto, 9 % Verzugszinsen", false},
         {"Rabatt 2 %", false},

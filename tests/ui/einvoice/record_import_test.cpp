@@ -48,8 +48,6 @@ TEST(RecordImport, EveryKindOfInvoiceAsksForTheSameAgain)
     for (const auto& kind : test::invoice_kinds()) {
         SCOPED_TRACE(kind.name);
         const auto before = einvoice::map_document(test::snapshot_of(kind));
-        if (before.totals.gross->is_zero()) // has no sign that would tell a cancellation
-            continue;
         const auto record = einvoice::einvoice_from_json(einvoice::to_json(before));
         EXPECT_EQ(record, before);
         const auto [form, parties] = to_invoice(record);

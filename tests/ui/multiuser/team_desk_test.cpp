@@ -5,6 +5,7 @@
 #include "database/store.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/startup_consumer.h"
 #include "ui/contracts/unsaved_work.h"
@@ -55,7 +56,7 @@ protected:
         if (const auto* text = dialog->findChild<QLabel*>("message_text"))
             messages_ << text->text();
         if (auto* password = dialog->findChild<QLineEdit*>("password")) {
-            dialog->findChild<QComboBox*>("username")->setEditText("petra");
+            dialog->findChild<QComboBox*>("username")->setEditText(user_);
             password->setText(PASSWORD);
             child<QPushButton>(*dialog, "confirm")->click();
         } else if (dialog->objectName() == "checkout_conflicts") {
@@ -69,6 +70,7 @@ protected:
     static constexpr const char* PASSWORD = "geheim-genug";
     const std::filesystem::path db_path_ = data_.scratch() / "share" / "team.db";
     const SharedDbSettings settings_;
+    const char* user_ = "petra";
     const char* button_ = "message_ok";
     QStringList messages_;
     QTimer answers_;
@@ -313,6 +315,45 @@ TEST_F(OfficeWindow, GivesTheRightToWriteWhereItIsNeeded)
     EXPECT_TRUE(window.ensure_shared_db_write_allowed("Kunde speichern", &form));
     EXPECT_TRUE(shared_db::is_writer(db_path_));
     EXPECT_FALSE(window.repositories().sales_repo()->read_only());
+}
+
+TEST_F(OfficeWindow, AnAdministratorDecidesAboutLostInvoicesAndTheTrailNamesThem)
+{
+    const sales::SalesBinding team{.db_path = db_path_,
+        .shared_mode = true,
+        .auth = database::AuthContext{.user_id = "1", .role = "admin"}};
+    sales::SalesRepository documents(team);
+    sales::accept_team_database(documents);
+    const auto backup = data_.scratch() / "backup.db";
+    std::filesystem::copy_file(db_path_, backup);
+    Json invoice
+        = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}}, {"doc", {{"document_number", "RE-1"}}}};
+    documents.save_document_snapshot(invoice);
+    std::filesystem::copy_file(backup, db_path_, std::filesystem::copy_options::overwrite_existing);
+
+    answers_.disconnect();
+    QObject::connect(&answers_, &QTimer::timeout, [this] {
+        const auto* dialog = QApplication::activeModalWidget();
+        button_ = dialog && dialog->findChild<QPushButton*>("message_no") ? "message_no" : "message_ok";
+        answer();
+    });
+    {
+        shared_db::UserService(db_path_).create_user("vera", "Vera", "viewer", PASSWORD);
+        user_ = "vera";
+        App window({});
+        install_team_desk(window);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return messages_.join("").contains("Administrator"); }, 20'000));
+        user_ = "petra";
+    }
+    App window({});
+    install_team_desk(window);
+    const auto left_out = [&] {
+        auto db = database::open_connection(db_path_, database::Access::read);
+        return database::query_value(
+            db, "SELECT entity_id FROM audit_events WHERE action = 'invoice_left_out'");
+    };
+    EXPECT_TRUE(QTest::qWaitFor([&] { return left_out() == "RE-1"; }, 20'000))
+        << from_qt(messages_.join("\n"));
 }
 
 TEST_F(OfficeWindow, DoesNotWaitForAShareThatGivesNoAnswer)

@@ -219,13 +219,15 @@ TEST_F(Dialogs, WorkTellsHowFarItIsAndCanBeStopped)
         look.stop();
     });
     look.start(10);
-    const bool finished = run_with_progress(nullptr, "Import", [&](const Progress& progress) {
+    const auto work = [&](const Progress& progress) {
         progress.report("Datei 1 von 4", 0.25);
         reported = true;
         while (!progress.is_cancelled())
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    });
-    EXPECT_FALSE(finished);
+    };
+    EXPECT_FALSE(run_with_progress(nullptr, "Import", work));
+    QTimer::singleShot(300, [] { qobject_cast<QDialog*>(QApplication::activeModalWidget())->done(0); });
+    EXPECT_FALSE(run_with_progress(nullptr, "Import", work)) << "the program ends, which closes its dialogs";
     EXPECT_THROW(
         run_with_progress(nullptr, "Import", [] { throw std::runtime_error("kaputt"); }), std::runtime_error);
 }

@@ -156,6 +156,8 @@ bool offer_lost_invoices(QWidget* window, const sales::SalesRepository& reposito
             [&] { std::ranges::for_each(lost, sales::register_issued_files); });
         text = take_over(window, *store, lost);
     }
+    if (answer == Answer::no)
+        sales::note_left_out(repository, lost);
     if (store || answer == Answer::no)
         sales::accept_team_database(repository);
     else
@@ -172,4 +174,5 @@ bool offer_lost_invoices(QWidget* window, const sales::SalesRepository& reposito
         window);
     return store != nullptr;
 }
+
 }

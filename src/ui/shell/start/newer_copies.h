@@ -23,4 +23,5 @@ bool offer_newer_copies(QWidget* window, sales::SalesRepository& repository);
 using StoreForWriting = std::function<std::shared_ptr<sales::SalesRepository>()>;
 bool offer_lost_invoices(QWidget* window, const sales::SalesRepository& repository,
     const std::vector<Json>& lost, const StoreForWriting& store_for_writing);
+
 }

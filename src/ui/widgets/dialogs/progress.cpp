@@ -182,6 +182,8 @@ void wait_for(std::future<void>& running, QWidget* parent, const QString& title,
         });
         poll.start(POLL_MS);
         dialog.exec();
+        if (running.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+            dialog.reject(); // the program has to end
     }
     running.get();
 }
