@@ -295,20 +295,18 @@ std::vector<sales::ArchiveRow> SharedCacheService::list_cached_snapshots(const C
     documents.reserve(query_value(cache, "SELECT count(*) FROM cache_snapshots").get<size_t>());
     while (rows.executeStep()) {
         const auto text = [&](int column) { return rows.getColumn(column).getString(); };
-        const auto amount = rows.getColumn(5).getDouble();
-        documents.push_back({.id = text(0),
-            .doc_type = text(1),
-            .number = text(2),
-            .date = text(3),
-            .customer = text(4),
-            .amount = amount,
-            .amount_due = amount,
-            .status = sales::normalize_status(text(6)),
-            .due_date = text(7),
-            .currency = text(8),
-            .created_at = text(9),
-            .updated_at = text(10)});
-        const auto& document = documents.back();
+        auto& document = documents.emplace_back();
+        document.id = text(0);
+        document.doc_type = text(1);
+        document.number = text(2);
+        document.date = text(3);
+        document.customer = text(4);
+        document.amount = document.amount_due = rows.getColumn(5).getDouble();
+        document.status = sales::normalize_status(text(6));
+        document.due_date = text(7);
+        document.currency = text(8);
+        document.created_at = text(9);
+        document.updated_at = text(10);
         if (!search.empty() && !contains(document.number, search) && !contains(document.customer, search)
             && !contains(document.id, search))
             documents.pop_back();
