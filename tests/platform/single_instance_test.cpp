@@ -1,5 +1,5 @@
+#include "platform/desktop.h"
 #include "platform/end_request.h"
-#include "platform/open_document.h"
 #include "platform/process.h"
 #include "platform/single_instance.h"
 #include "support/app_data.h"

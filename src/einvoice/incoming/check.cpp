@@ -3,7 +3,7 @@
 #include "einvoice/checks/rule_texts.h"
 #include "einvoice/incoming/pdf_steps.h"
 #include "einvoice/xrechnung/kosit.h"
-#include "einvoice/xrechnung/specification.h"
+#include "einvoice/xrechnung/specification_id.h"
 #include "einvoice/zugferd/profile_rules.h"
 #include "einvoice/zugferd/profiles.h"
 #include "foundation/hash.h"

@@ -15,6 +15,7 @@
 #include "sales/document/invoice_calculator.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/legal_name.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/position_row.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/tax_hints.h"
@@ -131,7 +132,7 @@ std::string type_code_of(const Json& document)
     const auto doc_type = to_upper(trimmed(first_text(document, {"doc.type", "doc.doc_type", "doc_type"})));
     if (doc_type == "CREDITNOTE" || doc_type == "GUTSCHRIFT" || doc_type == "CREDIT_NOTE")
         return "381";
-    if (doc_type != "INVOICE" && doc_type != "RECHNUNG")
+    if (doc_type != sales::DocumentType::INVOICE && doc_type != "RECHNUNG")
         return {};
     const auto stored = trimmed(first_text(document, {"invoice.type_code", "invoice.invoice_type_code"}));
     return stored.empty() ? sales::derive_invoice_type_code(

@@ -30,12 +30,12 @@ void attach(const OutputJob& job, const fs::path& file, const std::string& diges
     if (!job.repository)
         throw std::runtime_error("Es ist keine Datenbank geöffnet.");
     const auto number = sales::document_number(job.snapshot);
-    const auto attachments = job.repository->list_document_attachments("INVOICE", number);
+    const auto attachments = job.repository->list_document_attachments(sales::DocumentType::INVOICE, number);
     if (std::ranges::find(attachments, digest, &sales::DocumentAttachment::sha256) != attachments.end())
         return;
     const auto name = fmt::format("{} vom {}{}", number, day, from_path(file.extension()));
     job.repository->add_document_attachment(
-        "INVOICE", number, file, {.display_filename = name, .sha256 = digest});
+        sales::DocumentType::INVOICE, number, file, {.display_filename = name, .sha256 = digest});
 }
 
 }
@@ -58,8 +58,9 @@ void keep_sent_file(
             attach(job, *former_file, former_digest, former->created_at.substr(0, 10));
             result.notes.push_back("Die früher erzeugte Datei liegt jetzt bei den Anhängen der Rechnung.");
         }
-        const auto kept = sales::register_artifact(job.snapshot_id, artifact_kind, "INVOICE", file,
-            {digest, fs::file_size(file)}, is_new ? sales::Former::replaced : sales::Former::kept);
+        const auto kept
+            = sales::register_artifact(job.snapshot_id, artifact_kind, sales::DocumentType::INVOICE, file,
+                {digest, fs::file_size(file)}, is_new ? sales::Former::replaced : sales::Former::kept);
         if (!kept.ok)
             throw std::runtime_error(text_or(kept.error, kept.error_code));
     } catch (const std::exception& error) {

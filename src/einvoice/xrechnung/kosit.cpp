@@ -3,7 +3,7 @@
 #include "einvoice/bundles/contract.h"
 #include "einvoice/bundles/validator_set.h"
 #include "einvoice/model/terms.h"
-#include "einvoice/xrechnung/specification.h"
+#include "einvoice/xrechnung/specification_id.h"
 #include "foundation/files/archive.h"
 #include "foundation/files/xml.h"
 #include "foundation/hash.h"

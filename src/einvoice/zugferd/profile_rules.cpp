@@ -1,7 +1,7 @@
 #include "einvoice/zugferd/profile_rules.h"
 
 #include "einvoice/checks/rule_texts.h"
-#include "einvoice/xrechnung/specification.h"
+#include "einvoice/xrechnung/specification_id.h"
 #include "einvoice/xrechnung/svrl_reader.h"
 #include "einvoice/zugferd/profiles.h"
 #include "einvoice/zugferd/saxon.h"

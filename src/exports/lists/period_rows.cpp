@@ -148,7 +148,7 @@ public:
         const auto found = names.find(id);
         if (found != names.end())
             return found->second;
-        return text_or(id, is_received ? "INCOMING" : "INVOICE");
+        return text_or(id, is_received ? "INCOMING" : sales::DocumentType::INVOICE);
     }
 
 private:

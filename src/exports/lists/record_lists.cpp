@@ -8,6 +8,7 @@
 #include "foundation/text.h"
 #include "parties/vendors.h"
 #include "platform/file.h"
+#include "sales/document/lifecycle.h"
 #include "sales/worth/preceding.h"
 
 #include <algorithm>
@@ -37,7 +38,8 @@ ListTable journal_table(std::span<const sales::ArchiveRow> rows, Reader reader)
 std::vector<sales::ArchiveRow> journal_rows(
     const ExportJob& job, const std::string& doc_type, const sales::ArchiveFilter& filter)
 {
-    if (doc_type == "INVOICE" || doc_type == "OFFER" || doc_type == "OC")
+    if (doc_type == sales::DocumentType::INVOICE || doc_type == sales::DocumentType::OFFER
+        || doc_type == sales::DocumentType::OC)
         return list_documents(job.source, doc_type, filter);
     if (doc_type != "DUNNING")
         throw ExportError("Ungültiger Dokumenttyp: " + doc_type);

@@ -21,7 +21,8 @@ namespace orvedo::exports {
 
 namespace {
 
-constexpr const char* TYPES[] = {"INVOICE", "OFFER", "OC", "DUNNING"};
+constexpr const char* TYPES[]
+    = {sales::DocumentType::INVOICE, sales::DocumentType::OFFER, sales::DocumentType::OC, "DUNNING"};
 
 struct ArtifactPart {
     const char* key; // in the manifests

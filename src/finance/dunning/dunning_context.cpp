@@ -7,6 +7,7 @@
 #include "pdf/letter/payment_context.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/legal_name.h"
+#include "sales/document/lifecycle.h"
 #include "sales/form/outdated_parties.h"
 
 #include <algorithm>
@@ -135,7 +136,7 @@ Json build_dunning_context(const Json& snapshot, const DunnedInvoice& invoice, c
     write_texts(context, snapshot, invoice, terms, claim, language);
 
     pdf::place_logo(context);
-    const auto code = pdf::build_epc_qr_context(context, "INVOICE");
+    const auto code = pdf::build_epc_qr_context(context, sales::DocumentType::INVOICE);
     context["qr_epc_enabled"] = code.enabled;
     context["qr_epc_data_uri"] = code.data_uri;
     return context;

@@ -32,7 +32,7 @@ std::string InvoiceMark::shown_status(const std::string& status) const
     return is_cancelled ? sales::DocumentStatus::CANCELED : status;
 }
 
-const char* InvoiceMark::payment_code() const
+const char* InvoiceMark::payment_mark() const
 {
     switch (payment) {
     case PaymentStatus::paid:

@@ -8,7 +8,7 @@
 #include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "pdf/files/verapdf.h"
-#include "pdf/letter/specification.h"
+#include "pdf/letter/specification_page.h"
 #include "pdf/render/attachment_files.h"
 #include "sales/files/picked_files.h"
 #include "sales/form/form_load.h"

@@ -9,6 +9,7 @@
 #include "pdf/files/pdf_incremental.h"
 #include "pdf/files/verapdf.h"
 #include "pdf/render/attachment_files.h"
+#include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
 
@@ -154,7 +155,7 @@ BasePdfResult ensure_base_pdf(
         return failed("missing_snapshot_id", "Snapshot-ID fehlt für Basis-PDF-Erzeugung.");
     auto doc_type = to_upper(trimmed(request.doc_type));
     if (doc_type.empty())
-        doc_type = "INVOICE";
+        doc_type = sales::DocumentType::INVOICE;
     if (!request.force_refresh)
         if (auto file = usable_artifact(request.snapshot_id))
             return {true, {}, std::move(*file)};

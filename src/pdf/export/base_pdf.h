@@ -1,6 +1,7 @@
 #pragma once
 
 #include "pdf/export/pdf_bridge.h"
+#include "sales/document/lifecycle.h"
 #include "sales/store/save_coordinator.h"
 
 #include <filesystem>
@@ -10,7 +11,7 @@ namespace orvedo::pdf {
 
 struct BasePdfRequest {
     std::string snapshot_id;
-    std::string doc_type = "INVOICE";
+    std::string doc_type = sales::DocumentType::INVOICE;
     std::string doc_id;
     std::string file_stem = "document";
     bool force_refresh = false;

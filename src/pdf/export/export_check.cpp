@@ -21,14 +21,14 @@ struct CheckLevel {
 };
 
 constexpr CheckLevel HARD_CHECKS[] = {
-    {"INVOICE", "FINAL"},
-    {"INVOICE", "SENT"},
-    {"INVOICE", "ARCHIVED"},
-    {"OFFER", "FINAL"},
-    {"OFFER", "ARCHIVED"},
-    {"OC", "CONFIRMED"},
-    {"OC", "FINAL"},
-    {"OC", "ARCHIVED"},
+    {sales::DocumentType::INVOICE, "FINAL"},
+    {sales::DocumentType::INVOICE, "SENT"},
+    {sales::DocumentType::INVOICE, "ARCHIVED"},
+    {sales::DocumentType::OFFER, "FINAL"},
+    {sales::DocumentType::OFFER, "ARCHIVED"},
+    {sales::DocumentType::OC, "CONFIRMED"},
+    {sales::DocumentType::OC, "FINAL"},
+    {sales::DocumentType::OC, "ARCHIVED"},
 };
 
 struct RequiredText {

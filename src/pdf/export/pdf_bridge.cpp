@@ -18,6 +18,7 @@
 #include "pdf/render/temporary_output.h"
 #include "platform/identity.h"
 #include "sales/document/document_facts.h"
+#include "sales/document/lifecycle.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -171,7 +172,8 @@ PdfExportResult PDFGeneratorBridge::generate_pdf_from_editor(const Json& documen
 PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const fs::path& output)
 {
     const auto doc_type = sales::document_type(document);
-    if (doc_type != "INVOICE" && doc_type != "OFFER" && doc_type != "OC")
+    if (doc_type != sales::DocumentType::INVOICE && doc_type != sales::DocumentType::OFFER
+        && doc_type != sales::DocumentType::OC)
         return {false, "Unbekannter Dokumenttyp: " + doc_type};
     Production job;
     job.snapshot = document;
@@ -234,7 +236,7 @@ std::optional<PdfExportResult> PDFGeneratorBridge::ask_before_export(
             "Es sind keine Firmendaten eingetragen: Auf dem Dokument steht kein Absender.\n\n"
             "Trotzdem fortfahren?"))
         return PdfExportResult{false, "Export vom User abgebrochen"};
-    if (doc_type != "INVOICE" && prompt && object_at(snapshot, "buyer").empty()
+    if (doc_type != sales::DocumentType::INVOICE && prompt && object_at(snapshot, "buyer").empty()
         && !prompt->confirm("Hinweis",
             "Keine Kundendaten im Snapshot gefunden.\nBitte Kundendaten im Stammdaten-Tab oder "
             "Editor vervollständigen.\n\nTrotzdem fortfahren?"))

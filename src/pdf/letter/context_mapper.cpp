@@ -12,6 +12,7 @@
 #include "platform/file.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 
 #include <fmt/format.h>
@@ -171,7 +172,7 @@ Json base_context(const Json& snapshot, const std::string& doc_type)
     context["pdf_theme"] = text_or(first_text(snapshot, {"settings.pdf_theme"}), "Corporate");
     context["pdf_accent"] = text_or(first_text(snapshot, {"settings.pdf_accent"}), "#70BFCB");
 
-    const bool is_offer = to_upper(trimmed(doc_type)) == "OFFER";
+    const bool is_offer = to_upper(trimmed(doc_type)) == sales::DocumentType::OFFER;
     context["is_offer_document"] = is_offer;
     add_payment(context, snapshot, is_offer);
     context["attachments"] = attachment_items(snapshot);
@@ -274,33 +275,34 @@ void write_diagnostic_copy(const Json& context, std::initializer_list<std::strin
 Json PDFContextMapper::snapshot_to_invoice_pdf_context(const Json& snapshot) const
 {
     try {
-        auto context = base_context(snapshot, "INVOICE");
+        auto context = base_context(snapshot, sales::DocumentType::INVOICE);
         add_invoice_keys(context, snapshot);
         add_logo_and_flags(context, snapshot);
         write_diagnostic_copy(context, {"context_debug"});
         return context;
     } catch (const std::exception& error) {
         LOG.error("INVOICE Context-Mapping fehlgeschlagen: {}", error.what());
-        return fallback_context(snapshot, "INVOICE");
+        return fallback_context(snapshot, sales::DocumentType::INVOICE);
     }
 }
 
 Json PDFContextMapper::snapshot_to_sales_pdf_context(const Json& snapshot) const
 {
     const auto& meta = object_at(snapshot, "meta"); // one that names no type is an offer here
-    const auto doc_type = is_missing(meta, "doc_type") ? "OFFER" : text_at(meta, "doc_type");
+    const auto doc_type
+        = is_missing(meta, "doc_type") ? sales::DocumentType::OFFER : text_at(meta, "doc_type");
     const auto file = "context_debug_" + text_or(to_lower(doc_type), "sales");
     Json context;
     try {
         context = base_context(snapshot, doc_type);
-        if (doc_type == "OFFER")
+        if (doc_type == sales::DocumentType::OFFER)
             add_offer_keys(context, snapshot);
-        else if (doc_type == "OC")
+        else if (doc_type == sales::DocumentType::OC)
             add_oc_keys(context, snapshot);
         add_logo_and_flags(context, snapshot);
     } catch (const std::exception& error) {
         LOG.error("Sales Context-Mapping fehlgeschlagen: {}", error.what());
-        context = fallback_context(snapshot, "OFFER");
+        context = fallback_context(snapshot, sales::DocumentType::OFFER);
     }
     write_diagnostic_copy(context, {"context_debug", safe_segment(file)});
     return context;

@@ -5,6 +5,7 @@
 #include "pdf/letter/formats.h"
 #include "pdf/letter/letter_parts.h"
 #include "sales/document/document_facts.h"
+#include "sales/document/lifecycle.h"
 #include "sales/worth/preceding.h"
 
 #include <fmt/format.h>
@@ -27,9 +28,9 @@ void require_readable_amounts(const Json& document)
 
 LetterKind letter_kind(std::string_view doc_type)
 {
-    if (doc_type == "OFFER")
+    if (doc_type == sales::DocumentType::OFFER)
         return LetterKind::offer;
-    if (doc_type == "OC")
+    if (doc_type == sales::DocumentType::OC)
         return LetterKind::order_confirmation;
     return doc_type == "DUNNING" ? LetterKind::dunning : LetterKind::invoice;
 }

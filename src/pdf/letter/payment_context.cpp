@@ -6,6 +6,7 @@
 #include "pdf/letter/epc_qr.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
+#include "sales/document/lifecycle.h"
 #include "sales/worth/payment_means.h"
 
 #include <fmt/format.h>
@@ -238,7 +239,7 @@ Remittance remittance_of(const Json& document)
 
 EpcQrContext build_epc_qr_context(const Json& snapshot, std::string_view doc_type)
 {
-    if (to_upper(doc_type) != "INVOICE")
+    if (to_upper(doc_type) != sales::DocumentType::INVOICE)
         return {};
     try {
         auto uri = make_epc_qr(snapshot);

@@ -7,7 +7,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/letter/logo.h"
-#include "pdf/letter/specification.h"
+#include "pdf/letter/specification_page.h"
 #include "platform/file.h"
 
 #include <algorithm>

@@ -10,6 +10,7 @@
 #include "sales/document/errors.h"
 #include "sales/document/handed_out.h"
 #include "sales/document/legal_name.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
@@ -83,7 +84,7 @@ void spread_due_date(Json& render)
 Json build_render_snapshot(const Json& snapshot, const Json& mapped_context, const std::string& doc_type)
 {
     auto render = snapshot.is_object() ? snapshot : Json::object();
-    const auto type = doc_type.empty() ? std::string("INVOICE") : to_upper(doc_type);
+    const auto type = doc_type.empty() ? std::string(sales::DocumentType::INVOICE) : to_upper(doc_type);
     for (const auto* block : {"meta", "doc", "invoice", "payment", "texts"})
         ensure_object(render, block);
     render["meta"]["doc_type"] = type;
@@ -104,7 +105,7 @@ Json prepare_for_rendering(const Json& snapshot, const std::string& doc_type)
     if (const auto problems = sales::unreadable_numbers(normalized); !problems.empty())
         throw sales::InvalidDocument(join(problems, "\n"));
     sales::normalize_snapshot_schema(normalized);
-    const bool is_invoice = to_upper(doc_type) == "INVOICE";
+    const bool is_invoice = to_upper(doc_type) == sales::DocumentType::INVOICE;
     if (!is_invoice)
         ensure_object(normalized, "meta")["doc_type"] = to_upper(doc_type);
     const PDFContextMapper mapper;

@@ -12,6 +12,7 @@
 #include "pdf/render/drawing_canvas.h"
 #include "pdf/render/drawing_document.h"
 #include "pdf/render/pdf_merge.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 
 #include <array>
@@ -398,14 +399,14 @@ bool SalesPDF::generate_pdf_from_snapshot(
     const Json& snapshot, const std::filesystem::path& output, const std::string& doc_type) const
 {
     // A document that names no type is drawn as an offer.
-    const auto type
-        = to_upper(text_or(text_or(doc_type, first_text(snapshot, {"doc_type", "meta.doc_type"})), "OFFER"));
+    const auto type = to_upper(text_or(
+        text_or(doc_type, first_text(snapshot, {"doc_type", "meta.doc_type"})), sales::DocumentType::OFFER));
     const DrawingLook look{text_or(text_at(snapshot, "settings.pdf_lang"), "de"),
         text_or(text_at(snapshot, "settings.pdf_theme"), "Corporate"),
         text_or(text_at(snapshot, "settings.pdf_accent"), "#70BFCB")};
-    const auto kind = type == "OFFER" ? DrawnKind::offer
-        : type == "OC"                ? DrawnKind::order_confirmation
-                                      : DrawnKind::invoice;
+    const auto kind = type == sales::DocumentType::OFFER ? DrawnKind::offer
+        : type == sales::DocumentType::OC                ? DrawnKind::order_confirmation
+                                                         : DrawnKind::invoice;
     const PDFContextMapper mapper;
     auto context = kind == DrawnKind::invoice ? mapper.snapshot_to_invoice_pdf_context(snapshot)
                                               : mapper.snapshot_to_sales_pdf_context(snapshot);

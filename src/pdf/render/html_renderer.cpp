@@ -14,6 +14,7 @@
 #include "pdf/render/template_engine.h"
 #include "pdf/render/temporary_output.h"
 #include "platform/file.h"
+#include "sales/document/lifecycle.h"
 
 #include <fmt/format.h>
 
@@ -239,9 +240,9 @@ bool render_pdf_from_snapshot(const Json& snapshot, const std::filesystem::path&
         const PDFRenderer renderer(folders.templates_dir, folders.css_dir);
         const auto type = text_at(context, "doc.type");
         const RenderOptions options{{}, {}, pdf_variant, fault};
-        if (type == "OFFER")
+        if (type == sales::DocumentType::OFFER)
             return renderer.render_offer_pdf(context, output, options);
-        if (type == "OC")
+        if (type == sales::DocumentType::OC)
             return renderer.render_oc_pdf(context, output, options);
         if (type == "DUNNING")
             return renderer.render_dunning_pdf(context, output, options);

@@ -10,6 +10,7 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 #include "sales/document/document_ids.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
 
 #include <algorithm>
@@ -65,12 +66,12 @@ DocumentFiles::DocumentFiles(const std::filesystem::path& db_path) : root_(get_s
 
 std::filesystem::path DocumentFiles::folder(const std::string& doc_type) const
 {
-    if (doc_type == "OFFER")
+    if (doc_type == DocumentType::OFFER)
         return root_ / "offers";
-    if (doc_type == "OC")
+    if (doc_type == DocumentType::OC)
         return root_ / "ocs";
     return root_ / "snapshots"
-        / to_path(doc_type == "INVOICE" ? "invoices" : safe_segment(to_lower(doc_type)));
+        / to_path(doc_type == DocumentType::INVOICE ? "invoices" : safe_segment(to_lower(doc_type)));
 }
 
 // RE/1 and RE_1 want the same name: whoever comes second gets one of its own.

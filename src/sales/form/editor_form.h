@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sales/document/lifecycle.h"
 #include "sales/document/position_row.h"
 
 #include <string>
@@ -27,7 +28,7 @@ struct PrepaymentRow {
 // default-constructed form is a new invoice without dates and default texts (see new_form).
 struct EditorForm {
     // the document and where it is stored
-    std::string current_doc_type = "INVOICE";
+    std::string current_doc_type = DocumentType::INVOICE;
     std::string current_doc_id; // empty until the document is stored
     bool edit_mode = false; // a stored document keeps its number when the type changes
     std::string last_saved_snapshot_id;

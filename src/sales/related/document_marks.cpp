@@ -4,6 +4,7 @@
 #include "database/rows.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "sales/document/lifecycle.h"
 #include "sales/store/document_table.h"
 #include "sales/store/sales_repository.h"
 
@@ -53,8 +54,8 @@ const std::vector<MarkQuery>& mark_queries()
         {"SELECT d.doc_type AS type, d.doc_id AS id, a.kind FROM artifacts a CROSS JOIN snapshots d"
          " WHERE d.snapshot_id = a.snapshot_id",
             mark_file},
-        {files_sql("OFFER", "offers", "offer_id"), mark_file},
-        {files_sql("OC", "order_confirmations", "oc_id"), mark_file},
+        {files_sql(DocumentType::OFFER, "offers", "offer_id"), mark_file},
+        {files_sql(DocumentType::OC, "order_confirmations", "oc_id"), mark_file},
         {"SELECT source_doc_type AS type, source_doc_id AS id FROM document_links WHERE is_active = 1"
          " UNION SELECT target_doc_type, target_doc_id FROM document_links WHERE is_active = 1",
             [](DocumentMarks& marks, const Json&) { marks.has_links = true; }},

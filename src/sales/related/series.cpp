@@ -6,6 +6,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
 
 #include <algorithm>
@@ -71,7 +72,8 @@ Json template_row(const Json& payload)
         {"max_runs", max_runs ? Json(*max_runs) : Json()},
         {"active", int(is_missing(payload, "active") || flag_at(payload, "active"))},
         {"auto_open", int(flag_at(payload, "auto_open"))}, {"output_default", known_output ? output : "pdf"},
-        {"target_doc_type", text_or(to_upper(trimmed_at(payload, "target_doc_type")), "INVOICE")}};
+        {"target_doc_type",
+            text_or(to_upper(trimmed_at(payload, "target_doc_type")), DocumentType::INVOICE)}};
 }
 
 void audit_series(
@@ -169,7 +171,7 @@ std::string series_period_key(std::string_view due_date, std::string_view unit)
 
 long long Series::upsert_series_template(const Json& series)
 {
-    const auto doc_type = text_or(to_upper(trimmed_at(series, "source_doc_type")), "INVOICE");
+    const auto doc_type = text_or(to_upper(trimmed_at(series, "source_doc_type")), DocumentType::INVOICE);
     const auto doc_id = trimmed_at(series, "source_doc_id");
     if (doc_id.empty())
         throw StoreError("source_doc_id fehlt");

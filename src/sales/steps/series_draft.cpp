@@ -137,7 +137,8 @@ public:
         if (due_check == DueCheck::required && !is_due())
             return {.outcome = Outcome::not_due,
                 .message = "Diese Serie ist aktuell nicht fällig oder bereits verarbeitet"};
-        const auto type = text_or(normalize_doc_type(text_at(*series, "source_doc_type")), "INVOICE");
+        const auto type
+            = text_or(normalize_doc_type(text_at(*series, "source_doc_type")), DocumentType::INVOICE);
         const auto source = repository_.load_document(type, text_at(*series, "source_doc_id"));
         if (!source) {
             note_failure("Quelle nicht verfügbar");

@@ -44,19 +44,19 @@ struct PdfCandidate {
 };
 
 constexpr PdfCandidate PDF_CANDIDATES[] = {
-    {"INVOICE", "pdf/invoices", ""},
-    {"INVOICE", "pdf", ""},
-    {"INVOICE", "pdf/invoices", "RE-"},
-    {"INVOICE", "pdf", "Rechnung_"},
-    {"OFFER", "pdf/offers", ""},
-    {"OFFER", "pdf", ""},
-    {"OFFER", "pdf/offers", "ANG-"},
-    {"OFFER", "pdf", "Angebot_"},
-    {"OC", "pdf/ocs", ""},
-    {"OC", "pdf/order_confirmations", ""},
-    {"OC", "pdf", ""},
-    {"OC", "pdf/ocs", "AB-"},
-    {"OC", "pdf", "Auftragsbestaetigung_"},
+    {DocumentType::INVOICE, "pdf/invoices", ""},
+    {DocumentType::INVOICE, "pdf", ""},
+    {DocumentType::INVOICE, "pdf/invoices", "RE-"},
+    {DocumentType::INVOICE, "pdf", "Rechnung_"},
+    {DocumentType::OFFER, "pdf/offers", ""},
+    {DocumentType::OFFER, "pdf", ""},
+    {DocumentType::OFFER, "pdf/offers", "ANG-"},
+    {DocumentType::OFFER, "pdf", "Angebot_"},
+    {DocumentType::OC, "pdf/ocs", ""},
+    {DocumentType::OC, "pdf/order_confirmations", ""},
+    {DocumentType::OC, "pdf", ""},
+    {DocumentType::OC, "pdf/ocs", "AB-"},
+    {DocumentType::OC, "pdf", "Auftragsbestaetigung_"},
 };
 
 std::optional<std::filesystem::path> dunning_letter(const std::string& stored_path)

@@ -24,7 +24,8 @@ constexpr const char* KEY_FIELDS[]
 
 std::string infer_link_type(const std::string& source_type, const std::string& target_type)
 {
-    static constexpr const char* FOLLOW_UPS[][2] = {{"OFFER", "OC"}, {"OC", "INVOICE"}, {"OFFER", "INVOICE"}};
+    static constexpr const char* FOLLOW_UPS[][2] = {{DocumentType::OFFER, DocumentType::OC},
+        {DocumentType::OC, DocumentType::INVOICE}, {DocumentType::OFFER, DocumentType::INVOICE}};
     for (const auto& [source, target] : FOLLOW_UPS)
         if (source_type == source && target_type == target)
             return source_type + "_TO_" + target_type;

@@ -2,6 +2,7 @@
 
 #include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
 #include "sales/store/offer_store.h"
 #include "sales/store/snapshot_store.h"
@@ -27,9 +28,9 @@ Place place_of(const std::string& type)
     constexpr const char* VERSION_IN_PAYLOAD = "CASE WHEN json_valid(snapshot_json)"
                                                " THEN json_extract(snapshot_json, '$.meta.snapshot_id')"
                                                " END = ?";
-    if (type == "OFFER")
+    if (type == DocumentType::OFFER)
         return {"offer_id", "snapshot_json", "offers WHERE deleted = 0", VERSION_IN_PAYLOAD, {}};
-    if (type == "OC")
+    if (type == DocumentType::OC)
         return {"oc_id", "snapshot_json", "order_confirmations WHERE deleted = 0", VERSION_IN_PAYLOAD, {}};
     return {"doc_id", "payload_json", "snapshots WHERE doc_type = ?", "snapshot_id = ?", {type}};
 }
@@ -125,7 +126,7 @@ std::vector<std::string> document_ids_with_prefix(
 
 bool is_document_known(SQLite::Database& db, const std::string& type, const std::string& id)
 {
-    if (type == "OFFER" || type == "OC")
+    if (type == DocumentType::OFFER || type == DocumentType::OC)
         return is_offer_known(db, type, id);
     return !id_where(db, place_of(type), "doc_id = ?", {id}).empty();
 }
@@ -133,7 +134,7 @@ bool is_document_known(SQLite::Database& db, const std::string& type, const std:
 void write_document(
     SQLite::Database& db, const std::string& type, const std::string& id, const Json& snapshot)
 {
-    if (type == "OFFER" || type == "OC")
+    if (type == DocumentType::OFFER || type == DocumentType::OC)
         write_offer_row(db, type, id, snapshot);
     else
         write_snapshot_row(db, type, id, snapshot);
@@ -141,7 +142,7 @@ void write_document(
 
 bool remove_document(SQLite::Database& db, const std::string& type, const std::string& id)
 {
-    if (type == "OFFER" || type == "OC")
+    if (type == DocumentType::OFFER || type == DocumentType::OC)
         return mark_offer_deleted(db, type, id);
     return database::execute(db, "DELETE FROM snapshots WHERE doc_type = ? AND doc_id = ?", {type, id}) > 0;
 }

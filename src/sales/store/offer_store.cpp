@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/document_facts.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/store/document_list.h"
 #include "sales/store/offer_lines.h"
@@ -29,7 +30,7 @@ struct Table {
 
 Table table_of(const std::string& type)
 {
-    return type == "OC" ? Table{"order_confirmations", "oc_id"} : Table{"offers", "offer_id"};
+    return type == DocumentType::OC ? Table{"order_confirmations", "oc_id"} : Table{"offers", "offer_id"};
 }
 
 Json value_or(const Json& snapshot, std::string_view path, Json fallback)
@@ -40,7 +41,7 @@ Json value_or(const Json& snapshot, std::string_view path, Json fallback)
 
 std::vector<Column> own_columns(const std::string& type, const Json& snapshot)
 {
-    if (type == "OC")
+    if (type == DocumentType::OC)
         return {{"source_offer_id", value_or(snapshot, "source_offer_id", ""), true},
             {"source_offer_rev", value_or(snapshot, "source_offer_rev", 0), true}};
     return {{"rev", value_or(snapshot, "rev", 1)}};
@@ -53,7 +54,7 @@ std::vector<Column> columns(const std::string& type, const Json& snapshot)
     auto result = own_columns(type, snapshot);
     const Column common[] = {
         {"thread_id", thread, true},
-        {"status", text_or(document_status(snapshot), type == "OC" ? "confirmed" : "DRAFT")},
+        {"status", text_or(document_status(snapshot), type == DocumentType::OC ? "confirmed" : "DRAFT")},
         {"customer_email", value_or(snapshot, "buyer.email", "")},
         {"customer_address", format_address(get(snapshot, "buyer"))},
         {"profile", value_or(snapshot, "profile", "standard"), true},
@@ -128,7 +129,7 @@ void complete_offer_row(SalesListRow& row, const Json& snapshot, const std::stri
     const auto extracted = extract_archive_row(snapshot, type);
     row.customer_name = text_or(row.customer_name, extracted.customer);
     row.date_issue = text_or(row.date_issue, extracted.date);
-    if (type == "OFFER")
+    if (type == DocumentType::OFFER)
         row.valid_until = text_or(row.valid_until, extracted.due_date);
     if (row.gross_total == 0.0)
         row.gross_total = extracted.amount;
@@ -167,7 +168,7 @@ void write_offer_row(
     if (update_row(db, table, id, row))
         return;
     insert_row(db, table, id, row);
-    if (type == "OFFER")
+    if (type == DocumentType::OFFER)
         write_offer_lines(db, db.getLastInsertRowid(), snapshot);
 }
 
@@ -208,7 +209,7 @@ std::vector<SalesListRow> list_offer_rows(
         values.emplace_back(value);
     }
     const auto table = table_of(type);
-    const char* own = type == "OC" ? "source_offer_id, source_offer_rev" : "rev, valid_until";
+    const char* own = type == DocumentType::OC ? "source_offer_id, source_offer_rev" : "rev, valid_until";
     std::vector<SalesListRow> rows;
     for (const Json& record :
         database::query(db, fmt::format(fmt::runtime(LIST_SQL), table.key, own, table.name, where), values))

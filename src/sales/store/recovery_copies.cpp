@@ -4,6 +4,7 @@
 #include "platform/file.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/same_contents.h"
 #include "sales/files/document_files.h"
 #include "sales/store/sales_repository.h"
@@ -33,7 +34,8 @@ std::vector<std::filesystem::path> newest_first(const std::filesystem::path& fol
 std::vector<RecoveryCopy> recovery_copies(const SalesRepository& repository)
 {
     std::vector<RecoveryCopy> copies;
-    const auto folder = DocumentFiles(repository.db_path()).folder("OFFER").parent_path() / "recovery";
+    const auto folder
+        = DocumentFiles(repository.db_path()).folder(DocumentType::OFFER).parent_path() / "recovery";
     for (const auto& file : newest_first(folder)) {
         auto snapshot = read_json_file(file).value;
         const auto id = snapshot.is_object() ? snapshot_primary_id(snapshot) : std::string();

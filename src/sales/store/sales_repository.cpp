@@ -10,6 +10,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/lifecycle.h"
 #include "sales/store/document_copies.h"
 #include "sales/store/document_table.h"
 #include "shared_db/roles.h"
@@ -167,7 +168,7 @@ bool SalesRepository::changed_since(const PendingChange& change) const
 
 void SalesRepository::take_over_pending()
 {
-    const auto lock = lock_file_changes(files_.folder("INVOICE"));
+    const auto lock = lock_file_changes(files_.folder(DocumentType::INVOICE));
     for (auto& change : files_.pending()) {
         try {
             if (change.doc_type == PENDING_LINK)

@@ -5,6 +5,7 @@
 #include "foundation/json.h"
 #include "sales/document/document_records.h"
 #include "sales/document/errors.h"
+#include "sales/document/lifecycle.h"
 #include "sales/files/checkout_journal.h"
 #include "sales/files/document_files.h"
 #include "sales/worth/archive_row.h"
@@ -172,19 +173,19 @@ public:
         const std::string& type, const ArchiveFilter& filter = {}) const;
     std::vector<ArchiveRow> list_invoices_for_archive(const ArchiveFilter& filter = {}) const
     {
-        return list_documents("INVOICE", filter);
+        return list_documents(DocumentType::INVOICE, filter);
     }
     std::vector<ArchiveRow> list_invoices_for_archive_strict(const ArchiveFilter& filter = {}) const
     {
-        return list_documents_strict("INVOICE", filter);
+        return list_documents_strict(DocumentType::INVOICE, filter);
     }
     std::vector<ArchiveRow> list_offers_for_archive(const ArchiveFilter& filter = {}) const
     {
-        return list_documents("OFFER", filter);
+        return list_documents(DocumentType::OFFER, filter);
     }
     std::vector<ArchiveRow> list_ocs_for_archive(const ArchiveFilter& filter = {}) const
     {
-        return list_documents("OC", filter);
+        return list_documents(DocumentType::OC, filter);
     }
     std::vector<DunningArchiveRow> list_dunnings_for_archive(const ArchiveFilter& filter = {}) const;
 

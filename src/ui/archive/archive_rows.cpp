@@ -47,7 +47,7 @@ Json build_row(const ArchiveRow& invoice, const sales::ArtifactFlags& files, con
     row.emplace_back("status", sales::get_status_label(shown_status));
     row.emplace_back("status_shown", shown_status);
     row.emplace_back("status_raw", invoice.status);
-    row.emplace_back("pay", mark.payment_code());
+    row.emplace_back("pay", mark.payment_mark());
     row.emplace_back("dun", mark.dunning_code());
     row.emplace_back("dun_sort", mark.dunning_order());
     row.emplace_back("pdf", files.pdf);

@@ -1,6 +1,7 @@
 #include "ui/contacts/contact_commands.h"
 
 #include "foundation/text.h"
+#include "sales/document/lifecycle.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/party_access.h"
 #include "ui/contracts/workflow_access.h"
@@ -86,7 +87,7 @@ void ContactCommands::start_invoice()
         }
         if (!app_.confirm_discard_if_needed("Neue Rechnung"))
             return;
-        app_.new_invoice("INVOICE", false);
+        app_.new_invoice(sales::DocumentType::INVOICE, false);
         // Two customers may share a name: only one who has no number is chosen by his row.
         const auto number = trimmed(customer->customer_number);
         if (!number.empty() && !editor->choose_customer(to_qt(number))) {

@@ -3,7 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/settings/mode_paths.h"
 #include "pdf/letter/default_texts.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "sales/document/document_facts.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"

@@ -57,12 +57,13 @@ Preview read_preview(const sales::SalesRepository& repository, const database::S
     Preview preview;
     auto figures = read_dashboard_figures(&repository, &store, backup, today());
     int drafts = 0;
-    for (const char* type : {"INVOICE", "OFFER", "OC"})
+    for (const char* type :
+        {sales::DocumentType::INVOICE, sales::DocumentType::OFFER, sales::DocumentType::OC})
         for (const auto& row : repository.list_documents_strict(type)) {
             if (!is_in(row.date, period))
                 continue;
             drafts += row.status == sales::DocumentStatus::DRAFT;
-            preview.closed_invoices += row.doc_type == "INVOICE"
+            preview.closed_invoices += row.doc_type == sales::DocumentType::INVOICE
                 && (row.status == sales::DocumentStatus::FINAL
                     || row.status == sales::DocumentStatus::ARCHIVED);
         }

@@ -226,8 +226,8 @@ QWidget* DashboardTab::build_quick_card()
         const char* text;
         std::function<void()> open;
     } actions[] = {
-        {"quick_invoice", "Rechnung", [this] { app_.new_invoice("INVOICE", true); }},
-        {"quick_offer", "Angebot", [this] { app_.new_invoice("OFFER", true); }},
+        {"quick_invoice", "Rechnung", [this] { app_.new_invoice(sales::DocumentType::INVOICE, true); }},
+        {"quick_offer", "Angebot", [this] { app_.new_invoice(sales::DocumentType::OFFER, true); }},
         {"quick_matching", "Bankabgleich", finance(FinanceView::matching)},
         {"quick_inbox", "E-Eingangsrechnungen prüfen", [this] { open_todo(TodoTarget::inbox); }},
         {"quick_open_items", "Offene Posten", finance(FinanceView::open_items)},

@@ -6,7 +6,7 @@
 #include "foundation/text.h"
 #include "pdf/export/pdf_bridge.h"
 #include "pdf/letter/formats.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"

@@ -4,7 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "pdf/letter/specification.h"
+#include "pdf/letter/specification_page.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"

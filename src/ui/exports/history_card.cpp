@@ -4,7 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/settings/settings_store.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "ui/exports/history_files.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"

@@ -4,6 +4,7 @@
 #include "finance/dunning/stored_letters.h"
 #include "foundation/numbers.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
 #include "sales/related/document_marks.h"
 #include "sales/worth/preceding.h"
 
@@ -34,14 +35,15 @@ SelectionRows read_selection_rows(const database::SQLiteStore& store,
     const auto marks = sales::read_document_marks(repository);
     SelectionRows result;
     std::set<std::string, std::greater<>> years;
-    for (const std::string type : {"INVOICE", "OFFER", "OC", "DUNNING"}) {
+    for (const std::string type :
+        {sales::DocumentType::INVOICE, sales::DocumentType::OFFER, sales::DocumentType::OC, "DUNNING"}) {
         if (!doc_type.empty() && type != doc_type)
             continue;
         constexpr size_t YEAR_LENGTH = 4;
         const auto documents
             = type == "DUNNING" ? finance::list_letter_rows(store) : repository.list_documents_strict(type);
-        auto invoices
-            = type == "INVOICE" ? finance::read_invoice_marks(store, documents) : finance::InvoiceMarks();
+        auto invoices = type == sales::DocumentType::INVOICE ? finance::read_invoice_marks(store, documents)
+                                                             : finance::InvoiceMarks();
         for (const auto& document : documents) {
             if (document.date.size() >= YEAR_LENGTH)
                 years.insert(document.date.substr(0, YEAR_LENGTH));

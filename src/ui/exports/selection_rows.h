@@ -2,6 +2,7 @@
 
 #include "database/store.h"
 #include "foundation/json.h"
+#include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
 
 #include <string>
@@ -14,8 +15,9 @@ struct DocumentChoice {
     const char* label;
     const char* code;
 };
-inline constexpr DocumentChoice DOCUMENT_TYPES[] = {{"Alle", ""}, {"Rechnung", "INVOICE"},
-    {"Angebot", "OFFER"}, {"Auftragsbestätigung", "OC"}, {"Mahnung", "DUNNING"}};
+inline constexpr DocumentChoice DOCUMENT_TYPES[]
+    = {{"Alle", ""}, {"Rechnung", sales::DocumentType::INVOICE}, {"Angebot", sales::DocumentType::OFFER},
+        {"Auftragsbestätigung", sales::DocumentType::OC}, {"Mahnung", "DUNNING"}};
 inline constexpr DocumentChoice DOCUMENT_STATUSES[] = {{"Alle", ""}, {"Entwurf", "DRAFT"}, {"Final", "FINAL"},
     {"Archiviert", "ARCHIVED"}, {"Storniert", "CANCELED"}};
 

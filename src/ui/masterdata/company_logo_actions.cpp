@@ -1,7 +1,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "ui/masterdata/company_actions.h"
 #include "ui/masterdata/company_logo.h"
 #include "ui/masterdata/master_data_tab.h"

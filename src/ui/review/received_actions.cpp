@@ -2,7 +2,7 @@
 
 #include "einvoice/incoming/active_content.h"
 #include "foundation/log.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/contacts_access.h"
 #include "ui/contracts/store_for_writing.h"

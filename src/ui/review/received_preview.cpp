@@ -4,7 +4,7 @@
 #include "einvoice/incoming/page.h"
 #include "einvoice/xrechnung/report_text.h"
 #include "foundation/safe_path.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "ui/review/received_texts.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"

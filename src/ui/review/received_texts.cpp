@@ -1,6 +1,6 @@
 #include "ui/review/received_texts.h"
 
-#include "einvoice/xrechnung/specification.h"
+#include "einvoice/xrechnung/specification_id.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"

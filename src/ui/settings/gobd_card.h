@@ -19,4 +19,5 @@ std::filesystem::path own_backup_folder(SettingsFields& fields);
 // That folder holds a copy of now: stores folder and time together, shows the time in the window and answers
 // it.
 std::string note_own_backup(SettingsFields& fields, const QWidget* shown_in);
+
 }

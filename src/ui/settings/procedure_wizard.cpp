@@ -3,7 +3,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/stored_folder.h"
 #include "ui/widgets/dialogs/attempt.h"

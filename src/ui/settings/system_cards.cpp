@@ -7,7 +7,7 @@
 #include "foundation/text.h"
 #include "pdf/files/verapdf.h"
 #include "pdf/files/verapdf_command.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/settings/settings_fields.h"

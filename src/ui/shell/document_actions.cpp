@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/document_editor_access.h"
@@ -80,7 +81,8 @@ void DocumentActions::start_new(const QString& doc_type, bool ask_first)
         app_.notify(QString("Fehler bei Neu: ") + EDITOR_MISSING, Notice::error);
         return;
     }
-    const auto type = doc_type.trimmed().isEmpty() ? QString("INVOICE") : doc_type.trimmed().toUpper();
+    const auto type
+        = doc_type.trimmed().isEmpty() ? QString(sales::DocumentType::INVOICE) : doc_type.trimmed().toUpper();
     try {
         editor->new_document(type);
     } catch (const std::exception& e) {
@@ -88,7 +90,8 @@ void DocumentActions::start_new(const QString& doc_type, bool ask_first)
         return;
     }
     const auto label = to_qt(doc_type_label(from_qt(type)));
-    const bool neuter = type != "INVOICE" && type != "OC"; // Angebot, Dokument
+    const bool neuter
+        = type != sales::DocumentType::INVOICE && type != sales::DocumentType::OC; // Angebot, Dokument
     app_.notify((neuter ? "Neues " : "Neue ") + label + " erstellt", Notice::ok);
     app_.refresh_document_status();
     app_.show_neighbour<DocumentEditorAccess>();

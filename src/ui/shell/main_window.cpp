@@ -8,7 +8,7 @@
 #include "foundation/settings/named_settings.h"
 #include "foundation/settings/ui_texts.h"
 #include "foundation/time.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "ui/contracts/dispatcher.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/einvoice_access.h"

@@ -2,7 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/series.h"

@@ -37,9 +37,9 @@ struct TypeChoice {
 };
 constexpr TypeChoice TYPES[] = {
     {"Alle", "all", ""},
-    {"Rechnungen", "Rechnungen", "INVOICE"},
-    {"Angebote", "Angebote", "OFFER"},
-    {"ABs", "ABs", "OC"},
+    {"Rechnungen", "Rechnungen", sales::DocumentType::INVOICE},
+    {"Angebote", "Angebote", sales::DocumentType::OFFER},
+    {"ABs", "ABs", sales::DocumentType::OC},
 };
 
 // What an extended search asks for beyond the controls, or the way from a contact to his invoices.

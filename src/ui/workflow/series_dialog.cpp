@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/settings/ui_texts.h"
+#include "sales/document/lifecycle.h"
 #include "sales/related/series.h"
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/dialogs/date_field.h"
@@ -139,7 +140,8 @@ void SeriesDialog::save()
     series.update(
         {{"source_doc_type", text_at(document_, "doc_type")}, {"source_doc_id", text_at(document_, "id")},
             {"source_snapshot_id", text_at(document_, "snapshot_id")},
-            {"source_doc_number", text_at(document_, "number")}, {"target_doc_type", "INVOICE"}});
+            {"source_doc_number", text_at(document_, "number")},
+            {"target_doc_type", sales::DocumentType::INVOICE}});
     try {
         sales::Series(*app_.repositories().repo()).upsert_series_template(series);
     } catch (const std::exception& error) {

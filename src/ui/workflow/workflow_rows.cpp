@@ -146,4 +146,5 @@ std::vector<Json> build_rows(const std::vector<ArchiveRow>& documents, const sal
     }
     return rows;
 }
+
 }

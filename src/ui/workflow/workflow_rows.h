@@ -41,4 +41,5 @@ std::vector<sales::ArchiveRow> keep_fitting(
 // in `_sort` are there to sort by.
 std::vector<Json> build_rows(const std::vector<sales::ArchiveRow>& documents,
     const sales::DocumentMarksIndex& marks, const finance::InvoiceMarks& invoices = {});
+
 }

@@ -1,7 +1,7 @@
+#include "platform/desktop.h"
 #include "platform/display_scale.h"
 #include "platform/file.h"
 #include "platform/identity.h"
-#include "platform/open_document.h"
 #include "platform/process.h"
 #include "platform/shortcut.h"
 #include "platform/single_instance.h"

@@ -4,7 +4,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "pdf/export/attachment_store.h"
-#include "pdf/letter/specification.h"
+#include "pdf/letter/specification_page.h"
 #include "sales/form/form_export.h"
 #include "ui/editor/dialogs/spec_dialog.h"
 #include "ui/editor/document_editor.h"

@@ -11,7 +11,7 @@
 #include "foundation/time.h"
 #include "parties/customers.h"
 #include "pdf/export/attachment_store.h"
-#include "pdf/letter/specification.h"
+#include "pdf/letter/specification_page.h"
 #include "sales/form/preset_files.h"
 #include "sales/rules/draft.h"
 #include "sales/rules/numbering.h"

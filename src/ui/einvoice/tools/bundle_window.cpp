@@ -4,7 +4,7 @@
 #include "einvoice/bundles/validator_set.h"
 #include "foundation/paths.h"
 #include "foundation/settings/ui_texts.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "ui/einvoice/tools/bundle_rows.h"
 #include "ui/einvoice/tools/tool_window.h"
 #include "ui/widgets/dialogs/notifications.h"

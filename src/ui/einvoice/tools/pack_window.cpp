@@ -2,7 +2,7 @@
 
 #include "einvoice/zugferd/pack_import.h"
 #include "pdf/files/verapdf.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "ui/contracts/app_context.h"
 #include "ui/einvoice/tools/join_files.h"
 #include "ui/einvoice/tools/pack_texts.h"

@@ -9,4 +9,5 @@ void install_error_capture();
 
 // Keeps the exception that is being handled in `crash_last.log` too: the program ends by it.
 void capture_failed_start() noexcept;
+
 }

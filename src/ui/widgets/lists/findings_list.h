@@ -27,4 +27,5 @@ private:
 std::string short_place(const std::string& place);
 // The same with the line, where it is known: "/Invoice/ID, Zeile 12, Spalte 5".
 std::string place_of(const einvoice::Finding& finding);
+
 }

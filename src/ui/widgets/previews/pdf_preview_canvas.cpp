@@ -1,7 +1,7 @@
 #include "ui/widgets/previews/pdf_preview_canvas.h"
 
 #include "foundation/settings/mode_paths.h"
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/flow_layout.h"

@@ -1,4 +1,4 @@
-#include "einvoice/model/specification.h"
+#include "einvoice/model/installed_specification.h"
 
 #include "einvoice/model/terms.h"
 #include "foundation/json_access.h"

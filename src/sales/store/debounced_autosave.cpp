@@ -1,4 +1,4 @@
-#include "sales/store/autosave.h"
+#include "sales/store/debounced_autosave.h"
 
 #include "foundation/log.h"
 

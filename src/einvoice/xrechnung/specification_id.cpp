@@ -1,4 +1,4 @@
-#include "einvoice/xrechnung/specification.h"
+#include "einvoice/xrechnung/specification_id.h"
 
 #include "foundation/matching.h"
 #include "foundation/text.h"

@@ -1,4 +1,4 @@
-#include "einvoice/model/specification.h"
+#include "einvoice/model/installed_specification.h"
 
 #include "foundation/json_file.h"
 #include "foundation/paths.h"

@@ -1,4 +1,4 @@
-#include "pdf/letter/specification.h"
+#include "pdf/letter/specification_page.h"
 
 #include "foundation/json_access.h"
 #include "foundation/paths.h"

@@ -1,4 +1,4 @@
-#include "platform/open_document.h"
+#include "platform/desktop.h"
 
 #include <algorithm>
 
