@@ -39,8 +39,14 @@ DunningLetter read_dunning_letter(const Json& context)
     return letter;
 }
 
-void set_dunning_language(Json& context, const std::string& language)
+std::string dunning_language(const Json& invoice, const std::string& of_header)
 {
+    return text_or(first_text(invoice, {"settings.pdf_lang", "doc.language"}), of_header);
+}
+
+void set_dunning_language(Json& context, const std::string& of_header)
+{
+    const auto language = dunning_language(context, of_header);
     ensure_object(context, "settings")["pdf_lang"] = language;
     set_path_if_empty(context, "doc.language", language);
 }

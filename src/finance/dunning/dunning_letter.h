@@ -15,8 +15,9 @@ struct DunningLetter {
 };
 DunningLetter read_dunning_letter(const Json& context);
 
-// An empty language of the document follows the header's.
-void set_dunning_language(Json& context, const std::string& language);
+// A reminder is written as its invoice was; the header's language counts where that names none.
+std::string dunning_language(const Json& invoice, const std::string& of_header);
+void set_dunning_language(Json& context, const std::string& of_header);
 
 // Every letter that left the house is kept with the artifacts.
 std::filesystem::path keep_dunning_copy(const std::filesystem::path& pdf, const DunningLetter& letter);

@@ -170,9 +170,7 @@ void leave_taxes(Entries& entries, const Entries& own, bool is_left)
 // False for somebody who was entered just now: he counts as a German until his country is chosen.
 bool leaves_country(const PartyForms& before, const PartyForms& now)
 {
-    const auto former = customer_key(before);
-    return !former.empty()
-        && (tax_region(before.buyer) != tax_region({}) || !means_the_same(former, customer_key(now)));
+    return tax_region(before.buyer) != tax_region({}) || is_taken_from_customer(before, now);
 }
 
 // `own`: the form as it was when a customer in that region had it before.
@@ -182,12 +180,13 @@ void take_country(EditorForm& form, const EditorForm& own, bool is_left)
     leave_taxes(form.allowances, own.allowances, is_left);
     leave_taxes(form.charges, own.charges, is_left);
     take_taxes(form, own, TaxesOf::untaxed);
-    if (!is_left)
-        return;
-    form.text_reversecharge = own.text_reversecharge;
-    form.text_exportnote = own.text_exportnote;
-    form.use_default_reversecharge = own.use_default_reversecharge;
-    form.use_default_exportnote = own.use_default_exportnote;
+    for (const auto& [text, is_usual] :
+        {std::pair(&EditorForm::text_reversecharge, &EditorForm::use_default_reversecharge),
+            {&EditorForm::text_exportnote, &EditorForm::use_default_exportnote}})
+        if (is_left || (form.*text).empty()) {
+            form.*text = own.*text;
+            form.*is_usual = own.*is_usual;
+        }
 }
 
 void follow_country(EditorForm& form, const PartyForms& before, const PartyForms& now, const EditorForm& own)

@@ -6,6 +6,7 @@
 #include "foundation/settings/named_settings.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
+#include "pdf/letter/letter_language.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
@@ -345,8 +346,7 @@ sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, bool wi
 {
     // Read first: without its database the open document stays whole.
     const auto choices = with_defaults ? default_choices(app_) : DefaultChoices();
-    if (with_defaults)
-        app_.set_pdf_language(to_qt(SettingsStore(get_config_path()).get(settings::PDF_LANGUAGE)));
+    app_.set_pdf_language(to_qt(SettingsStore(get_config_path()).get(settings::PDF_LANGUAGE)));
     forget_typing();
     document_.forget_stored_version();
     auto form = sales::new_form(doc_type, choices.payment, choices.due_days);
@@ -398,8 +398,7 @@ bool ShownDocument::open_snapshot(const Json& snapshot)
         notify_error("Fehler", to_qt(loaded.error), &window_);
         return false;
     }
-    if (!loaded.form.language.empty())
-        app_.set_pdf_language(to_qt(loaded.form.language)); // first: the usual texts follow it
+    app_.set_pdf_language(to_qt(pdf::written_language(snapshot))); // first: the usual texts follow it
     if (!loaded.has_texts)
         sales::load_default_texts(loaded.form, *current_doc_texts(), sales::Texts::fill_empty);
     show(std::move(loaded.form), loaded.parties);

@@ -11,6 +11,7 @@
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/theme_style.h"
 
 #include <QBoxLayout>
 #include <QColorDialog>
@@ -269,7 +270,8 @@ QWidget* make_swatch(const QLineEdit* field)
     swatch->setFixedSize(28, 28);
     QObject::connect(field, &QLineEdit::textChanged, swatch, [swatch](const QString& text) {
         if (const auto color = text.trimmed(); is_hex_color(from_qt(color)))
-            swatch->setStyleSheet("background: " + color + "; border-radius: 4px;");
+            swatch->setStyleSheet(QString("background: %1; border: 1px solid %2; border-radius: 4px;")
+                                      .arg(color, to_qt(applied_theme().color("border_strong"))));
     });
     return swatch;
 }

@@ -35,4 +35,8 @@ TEST(DunningLetter, TheHeadersLanguageFillsOnlyAnEmptyOne)
     Json german = {{"doc", {{"language", "de"}}}};
     set_dunning_language(german, "en");
     EXPECT_EQ(german["doc"]["language"], "de");
+    EXPECT_EQ(german["settings"]["pdf_lang"], "de");
+    Json english = {{"settings", {{"pdf_lang", "en"}}}, {"doc", {{"language", "de"}}}};
+    set_dunning_language(english, "de");
+    EXPECT_EQ(english["settings"]["pdf_lang"], "en");
 }

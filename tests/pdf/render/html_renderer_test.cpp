@@ -10,6 +10,7 @@
 #include "support/app_data.h"
 #include "support/sample_documents.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <qpdf/QPDF.hh>
 #include <qpdf/QPDFPageDocumentHelper.hh>
@@ -64,6 +65,18 @@ TEST_F(HtmlRenderer, WideFiguresLeaveTheTotalsWordsTheirRoom)
     sample.form.positions[0].unit_price = 600;
     ASSERT_TRUE(render_pdf_from_snapshot(prepare_for_rendering(sample.document(), "INVOICE"), output_));
     EXPECT_THAT(text_of(output_), HasSubstr("USt auf 740.740,20")) << "on one line";
+}
+
+TEST_F(HtmlRenderer, NoPositionIsPrintedBelowTheSheet)
+{
+    constexpr int COUNT = 51; // the second page ends within the VAT, which takes two lines
+    auto sample = print_shop();
+    sample.form.current_doc_type = "OFFER";
+    sample.form.positions.assign(COUNT, position("Kabel", 1, "Stk.", 40000, 19));
+    ASSERT_TRUE(render_pdf_from_snapshot(prepare_for_rendering(sample.document(), "OFFER"), output_));
+    const auto text = text_of(output_);
+    for (int number = 1; number <= COUNT; ++number)
+        EXPECT_THAT(text, testing::ContainsRegex(fmt::format("\n *{} +Kabel", number)));
 }
 
 TEST_F(HtmlRenderer, WhatIsPrintedIsWhatIsCopied)

@@ -122,6 +122,10 @@ TEST(PartyChange, WhatDependsOnTheCustomersCountryStaysThereAndComesBack)
     EXPECT_EQ(form, to_austria);
     former.change_customer(form, customer("Linz", "at"), customer("Kiel", ""), Files::stay);
     EXPECT_EQ(form, to_germany);
+    former.change_customer(form, customer("Kiel", ""), wien, Files::stay);
+    former.change_customer(form, wien, {}, Files::stay);
+    former.change_customer(form, {}, wien, Files::stay);
+    EXPECT_EQ(form, to_austria) << "nobody in between";
 
     struct {
         const char *what, *from, *to;
@@ -134,5 +138,8 @@ TEST(PartyChange, WhatDependsOnTheCustomersCountryStaysThereAndComesBack)
         change_country(form, customer("Wien", from), customer("Wien", to));
         EXPECT_EQ(form == to_austria, stays) << what;
     }
+    form = to_austria;
+    change_country(form, customer("", "AT"), chemnitz);
+    EXPECT_FALSE(form.positions[0].tax_rate) << "the country was typed before a name";
 }
 }

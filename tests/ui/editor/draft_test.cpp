@@ -86,4 +86,12 @@ TEST_F(Draft, EachBeginsInTheLanguageOfItsCustomer)
     EXPECT_EQ(editor_.document().form().text_intro, "Dear all,");
     window_.set_pdf_language("DE");
     EXPECT_EQ(editor_.document().form().language, "de");
+
+    window_.set_pdf_language("EN");
+    copy.erase("settings");
+    ASSERT_TRUE(editor_.open_draft(copy));
+    EXPECT_EQ(window_.pdf_language(), "de") << "of older versions, which wrote no other";
+    window_.set_pdf_language("EN");
+    editor_.drop_document();
+    EXPECT_EQ(window_.pdf_language(), "de") << "the next letter may be a reminder";
 }

@@ -77,6 +77,8 @@ TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
     enter_form();
     const auto before = editor_.document().form();
     EXPECT_FALSE(editor_.document().has_unsaved_changes()) << "looking changes nothing";
+    EXPECT_EQ(child<QComboBox>(tab_, "customer_name")->lineEdit()->cursorPosition(), 0)
+        << "a long name shows its beginning";
 
     field("payment_termsNote")->setText("3 % Skonto bis Monatsende");
     EXPECT_NE(child<QLabel>(tab_, "payment_discountHint")->text(), "");

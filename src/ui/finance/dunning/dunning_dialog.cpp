@@ -153,8 +153,8 @@ QWidget* DunningDialog::build_buttons()
 
 void DunningDialog::load_stage()
 {
-    const auto form = form_for_stage(
-        settings_, stage_->currentData().toInt(), from_qt(app_.pdf_language()), today(), invoice_.paid);
+    const auto form = form_for_stage(settings_, stage_->currentData().toInt(),
+        reminder_language(app_, invoice_.id), today(), invoice_.paid);
     deadline_->setText(to_qt(form.deadline));
     fee_->setText(to_qt(form.fee));
     interest_mode_->setCurrentIndex(interest_mode_->findData(int(form.interest_mode)));

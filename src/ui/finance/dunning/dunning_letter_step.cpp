@@ -1,6 +1,7 @@
 #include "ui/finance/dunning/dunning_letter_step.h"
 
 #include "finance/dunning/dunning_events.h"
+#include "finance/dunning/dunning_letter.h"
 #include "finance/matching/reconciliation_queue.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -149,7 +150,7 @@ bool produce(
         {invoice_id, item->number, payment.open(),
             events.next_letter_number(invoice_id, item->number, terms.stage), payment.allocated,
             payment.bank_fees},
-        terms, from_qt(app.pdf_language()));
+        terms, finance::dunning_language(*reminded.invoice, from_qt(app.pdf_language())));
     const auto pdf = generate_dunning_pdf(app, parent, context);
     if (!pdf)
         return false; // cancelled, or explained already
@@ -162,6 +163,14 @@ bool produce(
     return true;
 }
 
+}
+
+std::string reminder_language(AppContext& app, const std::string& invoice_id)
+{
+    const auto repository = app.repositories().sales_repo();
+    const auto invoice
+        = repository ? repository->load_document(sales::DocumentType::INVOICE, invoice_id) : std::nullopt;
+    return finance::dunning_language(invoice.value_or(Json()), from_qt(app.pdf_language()));
 }
 
 bool send_dunning_letter(

@@ -8,6 +8,9 @@ namespace orvedo::ui {
 
 class AppContext;
 
+// In which an invoice's reminder is written.
+std::string reminder_language(AppContext& app, const std::string& invoice_id);
+
 // Produces a dunning letter and records it. The invoice is read anew: nobody is reminded of what he has paid.
 // False when there is no letter; the user knows why.
 bool send_dunning_letter(

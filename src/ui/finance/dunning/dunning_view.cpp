@@ -242,8 +242,8 @@ void DunningView::send_standard_letter()
     if (!item)
         return;
     const auto settings = finance::read_dunning_settings();
-    auto form = form_for_stage(settings, std::max(1, item->suggestion.stage), from_qt(app_.pdf_language()),
-        today(), item->item.payment.allocated);
+    auto form = form_for_stage(settings, std::max(1, item->suggestion.stage),
+        reminder_language(app_, item->item.id), today(), item->item.payment.allocated);
     form.interest_mode = finance::InterestMode::off;
     const auto read = read_form(form, item->item.payment.open(), item->item.due_date, today());
     // The list may be read anew while a dialog is open.

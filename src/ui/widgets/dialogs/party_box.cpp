@@ -36,6 +36,16 @@ void add_entries(QComboBox* list, const QList<QStandardItem*>& entries)
     static_cast<QStandardItemModel*>(list->model())->invisibleRootItem()->appendRows(entries);
 }
 
+// A long name shows its beginning.
+void show_beginning(const QComboBox* list)
+{
+    // Also while another window stands before this one.
+    if (const auto* focused = list->window()->focusWidget(); focused == list || focused == list->lineEdit())
+        list->lineEdit()->selectAll(); // to be typed over
+    else
+        list->lineEdit()->setCursorPosition(0);
+}
+
 }
 
 void fill_parties(
@@ -67,11 +77,7 @@ void show_party(QComboBox* list, const PartyKey& party, const QString& label)
         return;
     if (found < 0)
         list->clearEditText();
-    // Also while another window stands before this one.
-    if (const auto* focused = list->window()->focusWidget(); focused == list || focused == list->lineEdit())
-        list->lineEdit()->selectAll(); // to be typed over
-    else
-        list->lineEdit()->setCursorPosition(0); // a long name shows its beginning
+    show_beginning(list);
 }
 
 PartyKey chosen_party(const QComboBox* list)
@@ -100,8 +106,10 @@ void PartyBox::show_chosen(const Shown& shown)
         setEditText(shown.unknown_name);
     else if (shows_ == Shows::entry)
         show_party(this, shown.party, shown.name);
-    else
+    else {
         select_entry(this, shown.name);
+        show_beginning(this);
+    }
     set_invalid(this, is_unknown);
     setToolTip(is_unknown ? shown.why_unknown : shown.name);
     party_ = shown.party;

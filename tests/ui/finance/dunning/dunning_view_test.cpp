@@ -12,6 +12,7 @@
 #include "ui/widgets/lists/document_list_view.h"
 
 #include <QLabel>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTimer>
 
@@ -108,6 +109,29 @@ TEST_F(Dunning, WhoGetsMoneyIsNotRemindedUnasked)
     }
     const auto asked = ask_to_remind("RE-3");
     EXPECT_TRUE(asked.contains("GS-1 (23,80 EUR)")) << asked.toStdString();
+}
+
+TEST_F(Dunning, AReminderHasTheLanguageOfItsInvoice)
+{
+    for (const auto& [number, language, of_open_letter] :
+        {std::tuple("RE-3", "en", "DE"), {"RE-4", "de", "EN"}}) {
+        Json document = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
+            {"settings", {{"pdf_lang", language}}}, {"doc", {{"document_number", number}}},
+            {"invoice", {{"due_date", "2020-01-31"}}},
+            {"amounts", {{"total_gross", 23.8}, {"payable", 23.8}}}};
+        window_.repositories().sales_repo()->save_document_snapshot(document);
+        window_.set_pdf_language(of_open_letter);
+        view_.enter_at({.view = FinanceView::dunning, .invoice_id = number});
+        ASSERT_TRUE(QTest::qWaitFor([&] { return selected() == number && may_remind(); }));
+        QString closing;
+        QTimer::singleShot(0, [&] {
+            auto* dialog = QApplication::activeModalWidget();
+            closing = child<QPlainTextEdit>(*dialog, "closing_text")->toPlainText();
+            dialog->close();
+        });
+        child<QPushButton>(view_, "adjust_letter")->click();
+        EXPECT_EQ(closing.contains("Kind regards"), language == std::string("en")) << number;
+    }
 }
 
 TEST_F(Dunning, WhoHasMovedIsRemindedWhereTheUserSays)
