@@ -4,6 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/document_facts.h"
+#include "sales/worth/archive_row.h"
 
 #include <fmt/format.h>
 
@@ -47,6 +48,7 @@ CREATE INDEX idx_cache_vendors_name ON cache_vendors (name);
 namespace {
 
 using database::Values;
+using sales::ArchiveRow;
 
 struct RecordTable {
     const char* domain; // also the table in the shared database
@@ -91,9 +93,9 @@ constexpr DocumentTable DOCUMENT_TABLES[] = {
         LACKS_COLUMNS, "snapshot_json", "order_confirmations", "deleted = 0"},
 };
 
-CachedDocument read_document(SQLite::Statement& row, const char* doc_type)
+ArchiveRow read_document(SQLite::Statement& row, const char* doc_type)
 {
-    CachedDocument document;
+    ArchiveRow document;
     document.doc_type = doc_type;
     std::string* const texts[] = {&document.id, &document.status, &document.customer, &document.date,
         &document.due_date, nullptr, &document.currency, &document.created_at, &document.updated_at};
@@ -105,7 +107,7 @@ CachedDocument read_document(SQLite::Statement& row, const char* doc_type)
     return document;
 }
 
-void complete(CachedDocument& document, const Json& snapshot)
+void complete(ArchiveRow& document, const Json& snapshot)
 {
     document.number = text_or(sales::document_number(snapshot), document.number);
     document.status = text_or(document.status, sales::document_status(snapshot));
@@ -128,13 +130,10 @@ public:
     {
     }
 
-    void write(const CachedDocument& document)
+    void write(const ArchiveRow& document)
     {
-        const auto or_else = [](const std::string& text, const char* fallback) {
-            return text.empty() ? std::string(fallback) : text;
-        };
-        const auto status = or_else(document.status, "DRAFT");
-        const auto currency = or_else(document.currency, "EUR");
+        const auto status = text_or(document.status, "DRAFT");
+        const auto currency = text_or(document.currency, "EUR");
         const std::string* const texts[] = {&document.id, &document.doc_type, &document.number, &status,
             &document.customer, &document.date, &document.due_date, nullptr, &currency, &document.created_at,
             document.updated_at.empty() ? &document.created_at : &document.updated_at};
@@ -158,7 +157,7 @@ void copy_documents(SQLite::Database& shared, SQLite::Database& cache, const Doc
         fmt::format(
             "SELECT {}, {} FROM {} WHERE {}", table.columns, table.incomplete, from, table.condition));
     database::bind_values(rows, values);
-    std::vector<CachedDocument> incomplete;
+    std::vector<ArchiveRow> incomplete;
     while (rows.executeStep()) {
         auto document = read_document(rows, table.doc_type);
         if (rows.getColumn(9).getInt() != 0)

@@ -6,20 +6,6 @@
 // What lists show of a shared database, as the read cache keeps it.
 namespace orvedo::shared_db {
 
-struct CachedDocument {
-    std::string id;
-    std::string doc_type;
-    std::string number;
-    std::string date;
-    std::string customer;
-    double amount = 0.0; // gross
-    std::string status;
-    std::string due_date; // of offers the end of their validity
-    std::string currency;
-    std::string created_at;
-    std::string updated_at;
-};
-
 // A customer, a company of the user's own or a vendor.
 struct CachedRecord {
     std::string id; // of customers their number, of the others the row id

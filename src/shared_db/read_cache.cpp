@@ -10,6 +10,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/lifecycle.h"
 
 #include <SQLiteCpp/Transaction.h>
 #include <algorithm>
@@ -263,7 +264,7 @@ void SharedCacheService::reset_local_cache(bool delete_preview)
     last_check_.store({});
 }
 
-std::vector<CachedDocument> SharedCacheService::list_cached_snapshots(const CachedDocumentFilter& filter)
+std::vector<sales::ArchiveRow> SharedCacheService::list_cached_snapshots(const CachedDocumentFilter& filter)
 {
     ensure_ready();
     std::string where = "1";
@@ -290,13 +291,22 @@ std::vector<CachedDocument> SharedCacheService::list_cached_snapshots(const Cach
             + where + " ORDER BY updated_at DESC, date_issue DESC, document_number DESC");
     database::bind_values(rows, values);
     const auto search = to_lower(trimmed(filter.search));
-    std::vector<CachedDocument> documents;
+    std::vector<sales::ArchiveRow> documents;
     documents.reserve(query_value(cache, "SELECT count(*) FROM cache_snapshots").get<size_t>());
     while (rows.executeStep()) {
         const auto text = [&](int column) { return rows.getColumn(column).getString(); };
-        documents.push_back({text(0), text(1), text(2), text(3), text(4), rows.getColumn(5).getDouble(),
-            text(6), text(7), text(8), text(9), text(10)});
-        const auto& document = documents.back();
+        auto& document = documents.emplace_back();
+        document.id = text(0);
+        document.doc_type = text(1);
+        document.number = text(2);
+        document.date = text(3);
+        document.customer = text(4);
+        document.amount = document.amount_due = rows.getColumn(5).getDouble();
+        document.status = sales::normalize_status(text(6));
+        document.due_date = text(7);
+        document.currency = text(8);
+        document.created_at = text(9);
+        document.updated_at = text(10);
         if (!search.empty() && !contains(document.number, search) && !contains(document.customer, search)
             && !contains(document.id, search))
             documents.pop_back();

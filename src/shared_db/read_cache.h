@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sales/worth/archive_row.h"
 #include "shared_db/cached_rows.h"
 
 #include <SQLiteCpp/Database.h>
@@ -49,7 +50,7 @@ public:
     void reset_local_cache(bool delete_preview = true);
 
     // All of these bring the cache up to date first.
-    std::vector<CachedDocument> list_cached_snapshots(const CachedDocumentFilter& filter = {});
+    std::vector<sales::ArchiveRow> list_cached_snapshots(const CachedDocumentFilter& filter = {});
     std::vector<CachedRecord> list_cached_customers();
     std::vector<CachedRecord> list_cached_suppliers();
     std::vector<CachedRecord> list_cached_vendors();

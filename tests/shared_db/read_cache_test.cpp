@@ -14,7 +14,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-std::vector<std::string> ids(const std::vector<CachedDocument>& documents)
+std::vector<std::string> ids(const std::vector<sales::ArchiveRow>& documents)
 {
     std::vector<std::string> result;
     for (const auto& document : documents)

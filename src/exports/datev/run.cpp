@@ -420,7 +420,7 @@ void DatevExport::add_dunning_fees(const std::unordered_set<std::string>& export
         if (!is_exported && before && is_in_period(*before, letter.date)) {
             std::vector<DatevIssue> unsaid; // the run for its month tells them
             if (read_dunned_invoice(letter, unsaid))
-                late.push_back(fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number));
+                late.push_back(letter.title());
         } else if (is_in_period(period, letter.date) && !(options_.only_new && is_exported)
             && book_fee(letter, fee)) {
             dunning_fees_.push_back({key, letter.invoice_number});

@@ -18,7 +18,6 @@
 #include "sales/worth/preceding.h"
 
 #include <algorithm>
-#include <fmt/format.h>
 #include <map>
 #include <unordered_map>
 
@@ -207,7 +206,7 @@ ListTable invoice_table(const ExportJob& job)
         table.rows.push_back({row.id, row.number, iso_day(row.date),
             text_or(customers[row.id], row.customer_number), row.customer, row.status,
             signed_amount(row, row.net), signed_amount(row, row.tax), signed_amount(row, row.amount),
-            text_or(row.currency, "EUR"), due_amount(payments, row.id), booked.revenue(row.id).to_double()});
+            row.currency, due_amount(payments, row.id), booked.revenue(row.id).to_double()});
     return table;
 }
 
@@ -220,7 +219,7 @@ ListTable open_item_table(std::span<const finance::OpenItem> items)
         const auto& payment = item.payment;
         table.rows.push_back({item.id, item.number, item.customer, iso_day(item.date), item.due_date,
             item.gross.to_double(), payment.allocated.to_double(), payment.open().to_double(),
-            payment_code(payment.status), text_or(item.currency, "EUR"), payment.amount.to_double()});
+            payment_code(payment.status), item.currency, payment.amount.to_double()});
     }
     return table;
 }
@@ -231,9 +230,8 @@ ListTable letter_table(const ExportJob& job, std::span<const finance::StoredLett
         {"dunning_id", "invoice_number", "date", "customer", "amount", "status", "pdf_path", "currency"}, {}};
     const auto payments = LastDay(job).payments();
     for (const auto& letter : letters)
-        table.rows.push_back(
-            {letter.id, fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number), letter.date,
-                letter.customer, due_amount(payments, letter), "Erstellt", letter.pdf_path, letter.currency});
+        table.rows.push_back({letter.id, letter.title(), letter.date, letter.customer,
+            due_amount(payments, letter), "Erstellt", letter.pdf_path, letter.currency});
     return table;
 }
 

@@ -29,7 +29,7 @@ ListTable journal_table(std::span<const sales::ArchiveRow> rows, Reader reader)
         const auto amount = signed_amount(row, row.amount);
         table.rows.push_back({row.id, row.number, row.date, row.customer,
             reader == Reader::person ? XlsxCell(amount) : XlsxCell(Decimal::from_double(amount).to_fixed(2)),
-            row.status, row.due_date, text_or(row.currency, "EUR")});
+            row.status, row.due_date, row.currency});
     }
     return table;
 }
@@ -41,18 +41,8 @@ std::vector<sales::ArchiveRow> journal_rows(
         return list_documents(job.source, doc_type, filter);
     if (doc_type != "DUNNING")
         throw ExportError("Ungültiger Dokumenttyp: " + doc_type);
-    std::vector<sales::ArchiveRow> rows;
-    for (const auto& letter : finance::list_stored_letters(*job.source.store)) {
-        sales::ArchiveRow row{.id = letter.id,
-            .number = fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number),
-            .date = letter.date,
-            .customer = letter.customer,
-            .amount = letter.invoice_gross,
-            .status = "Erstellt",
-            .currency = letter.currency};
-        if (archive_filter_matches(row, filter))
-            rows.push_back(std::move(row));
-    }
+    auto rows = finance::list_letter_rows(*job.source.store);
+    std::erase_if(rows, [&](const auto& row) { return !archive_filter_matches(row, filter); });
     return rows;
 }
 

@@ -5,7 +5,14 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::finance {
+
+std::string StoredLetter::title() const
+{
+    return fmt::format("Stufe {} zu {}", stage, invoice_number);
+}
 
 std::vector<StoredLetter> list_stored_letters(const database::SQLiteStore& store)
 {
@@ -32,6 +39,21 @@ std::vector<StoredLetter> list_stored_letters(const database::SQLiteStore& store
             .pdf_path = text_at(row, "artifact_ref_pdf")});
     }
     return letters;
+}
+
+std::vector<sales::ArchiveRow> list_letter_rows(const database::SQLiteStore& store)
+{
+    std::vector<sales::ArchiveRow> rows;
+    for (const auto& letter : list_stored_letters(store))
+        rows.push_back({.id = letter.id,
+            .doc_type = "DUNNING",
+            .number = letter.title(),
+            .date = letter.date,
+            .customer = letter.customer,
+            .amount = letter.invoice_gross,
+            .status = "Erstellt",
+            .currency = letter.currency});
+    return rows;
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "database/store.h"
+#include "sales/worth/archive_row.h"
 
 #include <optional>
 #include <string>
@@ -20,9 +21,13 @@ struct StoredLetter {
     std::string currency = "EUR"; // of the invoice
     std::optional<double> fee; // as the letter asked for it; unset for older letters
     std::string pdf_path; // as stored: check it before opening
+
+    std::string title() const; // "Stufe 2 zu RE-7"
 };
 
 // Newest first, one query. Throws when the database cannot be asked.
 std::vector<StoredLetter> list_stored_letters(const database::SQLiteStore& store);
+// The same in a list of documents.
+std::vector<sales::ArchiveRow> list_letter_rows(const database::SQLiteStore& store);
 
 }

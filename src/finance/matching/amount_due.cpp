@@ -27,7 +27,7 @@ AmountsDue AmountsDue::read(const database::SQLiteStore& store, const sales::Sal
     const auto payments = read_invoice_payments(store, invoices);
     const auto linked = LinkedPayments::read(store, TARGET_TYPE_OUTGOING_INVOICE);
     for (const auto& invoice : invoices) {
-        const auto& id = document_id(invoice);
+        const auto& id = invoice.id;
         const auto& payment = payments.at(id);
         const auto open = payment.open().to_cents();
         // Other documents may have settled a part of it: what is open counts, not what it asked for.

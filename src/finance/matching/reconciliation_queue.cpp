@@ -25,7 +25,7 @@ NumberIndex numbers_of(const sales::SalesRepository& repository, const OpenItem&
 {
     const auto rows = repository.list_invoices_for_archive_strict();
     const auto chains = sales::read_invoice_chains(rows);
-    const auto own = std::ranges::find(rows, invoice.id, [](const auto& row) { return document_id(row); });
+    const auto own = std::ranges::find(rows, invoice.id, &sales::ArchiveRow::id);
     NumberIndex numbers;
     numbers.add(invoice.number, 0);
     if (own == rows.end())

@@ -141,7 +141,7 @@ InvoicePayments read_invoice_payments(
     InvoicePayments payments;
     payments.reserve(invoices.size());
     for (size_t place = 0; place < invoices.size(); ++place)
-        payments.try_emplace(document_id(invoices[place]), std::move(found[place]));
+        payments.try_emplace(invoices[place].id, std::move(found[place]));
     return payments;
 }
 
@@ -171,7 +171,7 @@ std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
             continue;
         if (!search.empty() && !contains(row.number, search) && !contains(row.customer, search))
             continue;
-        items.push_back({document_id(row), std::move(row.number), std::move(row.customer),
+        items.push_back({std::move(row.id), std::move(row.number), std::move(row.customer),
             std::move(row.customer_number), std::move(row.date), iso_day(std::move(row.due_date)),
             std::move(row.currency), std::move(payments[place]), row.status == sales::DocumentStatus::DRAFT,
             Decimal::from_double(signed_amount(row, row.amount)).rounded()});
@@ -212,12 +212,12 @@ std::vector<OpenCredit> OpenItems::credits_beside(const OpenItem& item) const
         if (row.status != sales::DocumentStatus::FINAL
             || !means_the_same({.number = trimmed(row.customer_number), .name = row.customer}, customer))
             continue;
-        const auto& payment = payments.at(document_id(row));
+        const auto& payment = payments.at(row.id);
         const auto sum = payment.is_refund ? payment.open() : payment.allocated - payment.amount;
         const auto was_asked_for = [&](const ReminderSum& reminder) {
             return !payment.is_refund && reminder.charges >= sum.to_cents();
         };
-        if (!is_trifle(sum.to_cents()) && std::ranges::none_of(reminders[document_id(row)], was_asked_for))
+        if (!is_trifle(sum.to_cents()) && std::ranges::none_of(reminders[row.id], was_asked_for))
             credits.push_back({row.number, row.currency, sum});
     }
     return credits;

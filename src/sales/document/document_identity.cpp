@@ -17,6 +17,17 @@ namespace {
 
 constexpr size_t LONGEST_NUMBER = 100; // names of files and folders are made of it
 
+// In the block that only this type has.
+void write_type_number(Json& snapshot, const std::string& doc_type, const std::string& number)
+{
+    const std::string name(type_block_key(doc_type));
+    if (!get(snapshot, name).is_object())
+        return;
+    snapshot[name]["number"] = number;
+    if (doc_type != DocumentType::INVOICE)
+        snapshot[name][name + "_number"] = number;
+}
+
 }
 
 bool DocumentIdentity::is_invoice() const
@@ -53,16 +64,6 @@ DocumentIdentity write_identity(Json& snapshot, const std::string& doc_type)
     identity.snapshot_id = text_at(meta, "snapshot_id");
     identity.status = normalize_status(document_status(snapshot));
     return identity;
-}
-
-void write_type_number(Json& snapshot, const std::string& doc_type, const std::string& number)
-{
-    const std::string name(type_block_key(doc_type));
-    if (!get(snapshot, name).is_object())
-        return;
-    snapshot[name]["number"] = number;
-    if (doc_type != DocumentType::INVOICE)
-        snapshot[name][name + "_number"] = number;
 }
 
 }

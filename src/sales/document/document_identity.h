@@ -21,7 +21,4 @@ struct DocumentIdentity {
 // the snapshot. Throws InvalidDocument when it has no number.
 DocumentIdentity write_identity(Json& snapshot, const std::string& doc_type);
 
-// The number in the block that only this type has.
-void write_type_number(Json& snapshot, const std::string& doc_type, const std::string& number);
-
 }

@@ -11,34 +11,14 @@ namespace {
 
 const Logger LOG("document_lists");
 
-ArchiveRow row_from(shared_db::CachedDocument&& document)
-{
-    ArchiveRow row;
-    row.id = std::move(document.id);
-    row.doc_type = std::move(document.doc_type);
-    row.number = std::move(document.number);
-    row.date = std::move(document.date);
-    row.customer = std::move(document.customer);
-    row.amount = row.amount_due = document.amount;
-    row.status = std::move(document.status);
-    row.due_date = std::move(document.due_date);
-    row.currency = document.currency.empty() ? "EUR" : std::move(document.currency);
-    row.created_at = std::move(document.created_at);
-    row.updated_at = std::move(document.updated_at);
-    return row;
-}
-
 std::vector<ArchiveRow> read_cache(shared_db::SharedCacheService& cache, const std::string& doc_type)
 {
-    std::vector<ArchiveRow> rows;
     try {
-        for (auto& document : cache.list_cached_snapshots({doc_type}))
-            rows.push_back(row_from(std::move(document)));
+        return cache.list_cached_snapshots({doc_type});
     } catch (const std::exception& error) {
         LOG.warning("Lesecache nicht gelesen, die Datenbank wird gefragt: {}", error.what());
-        rows.clear();
+        return {};
     }
-    return rows;
 }
 
 }

@@ -89,7 +89,7 @@ bool knows_invoice(SQLite::Database& db, const Json& issued)
     const auto stored = read_document(db, DocumentType::INVOICE, snapshot_primary_id(issued));
     if (!stored || stored->snapshot.is_null())
         return stored.has_value();
-    return !is_draft(document_status(stored->snapshot))
+    return !is_draft(stored->status)
         && (text_at(stored->snapshot, "meta.snapshot_id") == text_at(issued, "meta.snapshot_id")
             || same_contents(stored->snapshot, issued));
 }
@@ -127,9 +127,8 @@ std::optional<Json> find_issued_copy(
     if (!copy || is_draft(document_status(*copy)))
         return std::nullopt;
     const auto stored = read_document(db, type, snapshot_primary_id(*copy));
-    const bool is_known = stored
-        && (!is_draft(stored->snapshot.is_null() ? stored->status : document_status(stored->snapshot))
-            || has_become_draft_again(type, stored->snapshot, *copy));
+    const bool is_known
+        = stored && (!is_draft(stored->status) || has_become_draft_again(type, stored->snapshot, *copy));
     return is_known ? std::nullopt : std::move(copy);
 }
 

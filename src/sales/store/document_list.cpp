@@ -112,6 +112,8 @@ bool read_row(SQLite::Statement& query, const std::string& type, ArchiveRow& row
     row.number = row.id;
     row.doc_type = type;
     row.status = normalize_status(row.status);
+    if (row.currency.empty())
+        row.currency = "EUR";
     const auto lacks_base = [](const Json& discount) { return is_missing(discount, "base"); };
     return !deducted.isNull() && !query.isColumnNull(index - 1) && std::ranges::none_of(discounts, lacks_base);
 }
@@ -122,7 +124,6 @@ void read_unfilled(ArchiveRow& row, const std::string& payload)
     const auto snapshot = parse_json(payload);
     if (!snapshot || !snapshot->is_object()) {
         row.date = text_or(row.date, text_or(row.updated_at, row.created_at));
-        row.currency = text_or(row.currency, "EUR");
         return;
     }
     const auto stored = row;

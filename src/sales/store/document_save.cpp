@@ -78,18 +78,13 @@ void check_approver(
             doc_id, role, from, to);
 }
 
-std::string stored_status(const StoredDocument& document)
-{
-    return document.snapshot.is_null() ? document.status : document_status(document.snapshot);
-}
-
 // What a document means is settled once it is issued. A copy that comes back after the loss of the database
 // was issued long ago, though a restored backup may still have its draft.
 bool may_change_meaning(const DocumentIdentity& identity, const std::optional<StoredDocument>& previous,
     const SaveOptions& options)
 {
     const bool comes_back = options.changes_status && !options.based_on;
-    return previous && !comes_back ? !is_issued(normalize_status(stored_status(*previous)))
+    return previous && !comes_back ? !is_issued(normalize_status(previous->status))
                                    : options.based_on || !is_issued(identity.status);
 }
 
@@ -218,7 +213,8 @@ std::optional<StoredDocument> SalesRepository::store(
         SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
         auto previous = read_document(db, type, id);
         const auto copy = opened_copy(db, identity, previous, options);
-        const auto known = copy ? std::optional(StoredDocument{id, {}, *copy, {}}) : previous;
+        const auto known
+            = copy ? std::optional(StoredDocument{id, document_status(*copy), *copy, {}}) : previous;
         check_change(identity, known, options);
         if (copy && previous) {
             snapshot = *copy; // as the customer has it
@@ -282,7 +278,7 @@ std::optional<StoredDocument> SalesRepository::store_in_file(
             files_.keep_recovery_copy(type, id, as_typed(snapshot, options)));
     std::optional<StoredDocument> previous;
     if (auto stored = files_.read(type, id))
-        previous = StoredDocument{id, {}, std::move(*stored), {}};
+        previous = StoredDocument{id, document_status(*stored), std::move(*stored), {}};
     // Offers have no copy: whether theirs is the stored version shows once the database is back.
     auto checked = options;
     if (!previous)
@@ -310,14 +306,14 @@ void SalesRepository::check_change(const DocumentIdentity& identity,
     // A status change keeps the version, since the document still says the same.
     const bool takes_back_status = !options.changes_status && previous
         && identity.status == DocumentStatus::DRAFT
-        && normalize_status(stored_status(*previous)) != DocumentStatus::DRAFT;
+        && normalize_status(previous->status) != DocumentStatus::DRAFT;
     if (takes_back_status && (options.based_on || !identity.is_invoice()))
         throw SaveConflict(fmt::format("{} {} ist kein Entwurf mehr und wird nicht überschrieben.",
             get_doc_type_label(identity.doc_type), identity.doc_id));
     if (!identity.is_invoice())
         return;
 
-    const auto before = previous ? stored_status(*previous) : std::string();
+    const auto before = previous ? previous->status : std::string();
     const auto role = effective_role();
     if (previous && normalize_status(before) != identity.status)
         if (const auto change = DocumentLifecycleManager::validate_status_transition(
@@ -418,12 +414,11 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
                 check_deletion(type, requested, document_status(*issued), effective_role());
             return files_.can_stand_in() && files_.remove(type, requested);
         }
-        const auto status = stored_status(*stored);
-        check_deletion(type, id, status, effective_role());
+        check_deletion(type, id, stored->status, effective_role());
         if (type == DocumentType::INVOICE) {
             finance::forget_invoice(db, id);
             database::append_audit_event(db, // its number is missing from now on
-                invoice_event(id, {"invoice_deleted", {{"entity", "invoice"}, {"status", status}}}));
+                invoice_event(id, {"invoice_deleted", {{"entity", "invoice"}, {"status", stored->status}}}));
         }
         if (together_with)
             together_with(db);

@@ -1,5 +1,6 @@
 #include "sales/store/document_table.h"
 
+#include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/normalized.h"
 #include "sales/store/offer_store.h"
@@ -86,7 +87,10 @@ std::optional<StoredDocument> read_document(
     if (!row.executeStep())
         return std::nullopt;
     StoredDocument document{id, row.getColumn(0), {}, row.getColumn(1)};
-    document.snapshot = parse_document(document.payload).value_or(Json());
+    if (auto snapshot = parse_document(document.payload)) {
+        document.status = document_status(*snapshot);
+        document.snapshot = std::move(*snapshot);
+    }
     return document;
 }
 

@@ -14,8 +14,8 @@ namespace orvedo::sales {
 
 struct StoredDocument {
     std::string doc_id;
-    std::string status; // as the row has it
-    Json snapshot; // null when the stored text is damaged
+    std::string status; // that of the row when the stored text is damaged
+    Json snapshot; // then null
     std::string payload;
 };
 

@@ -42,8 +42,8 @@ MoneyReceived read_money_received(
     const auto linked = finance::LinkedPayments::read(db, finance::TARGET_TYPE_OUTGOING_INVOICE);
     MoneyReceived received;
     for (const auto& row : invoices)
-        if (const auto payments = linked.list(document_id(row)); !payments.empty())
-            received.emplace(document_id(row), payments_in(row.currency, payments, last_day));
+        if (const auto payments = linked.list(row.id); !payments.empty())
+            received.emplace(row.id, payments_in(row.currency, payments, last_day));
     return received;
 }
 

@@ -126,14 +126,10 @@ constexpr const char* LIST_SQL
 void complete_offer_row(SalesListRow& row, const Json& snapshot, const std::string& type)
 {
     const auto extracted = extract_archive_row(snapshot, type);
-    const auto fill = [](std::string& target, const std::string& value) {
-        if (target.empty())
-            target = value;
-    };
-    fill(row.customer_name, extracted.customer);
-    fill(row.date_issue, extracted.date);
+    row.customer_name = text_or(row.customer_name, extracted.customer);
+    row.date_issue = text_or(row.date_issue, extracted.date);
     if (type == "OFFER")
-        fill(row.valid_until, extracted.due_date);
+        row.valid_until = text_or(row.valid_until, extracted.due_date);
     if (row.gross_total == 0.0)
         row.gross_total = extracted.amount;
 }

@@ -80,11 +80,6 @@ void read_invoice(ArchiveRow& row, const Json& invoice, const Settlement& settle
 
 }
 
-const std::string& document_id(const ArchiveRow& row)
-{
-    return row.id.empty() ? row.number : row.id;
-}
-
 ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type)
 {
     ArchiveRow row;

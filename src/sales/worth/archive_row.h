@@ -27,9 +27,9 @@ struct CashDiscount {
     bool operator==(const CashDiscount&) const = default;
 };
 
-// One stored document in a list, of whichever type.
+// One stored document in a list, of whichever type. Each has an id, a number, a status and a currency.
 struct ArchiveRow {
-    std::string id;
+    std::string id; // under which other records know it
     std::string snapshot_id; // of the stored version
     std::string doc_type;
     std::string number;
@@ -75,8 +75,6 @@ struct DunningArchiveRow {
     std::string pdf_path;
 };
 
-// Under which other records know the document.
-const std::string& document_id(const ArchiveRow& row);
 ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type);
 bool archive_filter_matches(const ArchiveRow& row, const ArchiveFilter& filter);
 

@@ -28,7 +28,7 @@ void count_payments_once(ChainSource& source)
             continue;
         long long paid = 0;
         for (const auto place : source.chains.members(chain))
-            if (const auto found = source.received.find(document_id(source.rows[place]));
+            if (const auto found = source.received.find(source.rows[place].id);
                 found != source.received.end())
                 for (const auto& payment : found->second)
                     paid += payment.settles ? source.claims[place] : payment.cents;
@@ -53,8 +53,7 @@ ChainAccount::ChainAccount(const ChainSource& source, size_t chain)
 {
     std::vector<ChainPayment> payments;
     for (const auto place : members_)
-        if (const auto found = source.received.find(document_id(source.rows[place]));
-            found != source.received.end())
+        if (const auto found = source.received.find(source.rows[place].id); found != source.received.end())
             for (const auto& payment : found->second)
                 payments.push_back({place, payment.day, payment.cents, payment.settles});
     // What came and went back on one day came first.

@@ -10,7 +10,7 @@ namespace {
 bool changed_later(const ArchiveRow& a, const ArchiveRow& b)
 {
     const auto last_change = [](const ArchiveRow& row) {
-        return std::tie(row.updated_at, row.created_at, row.date, row.number.empty() ? row.id : row.number);
+        return std::tie(row.updated_at, row.created_at, row.date, row.number);
     };
     return last_change(a) > last_change(b);
 }

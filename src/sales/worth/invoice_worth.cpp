@@ -29,7 +29,7 @@ void settle_chains(std::vector<InvoiceWorth>& worths, const ChainSource& source,
     const auto& [rows, chains, received, claims] = source;
     for (size_t place = 0; place < rows.size(); ++place)
         if (chains.invoices[place].chain == place && !lapsed.contains(place)
-            && (chains.followers.contains(place) || received.contains(document_id(rows[place]))))
+            && (chains.followers.contains(place) || received.contains(rows[place].id)))
             ChainAccount(source, place).settle(worths, 0);
     std::vector<std::pair<size_t, long long>> paid_elsewhere; // by the invoice that claims it anew
     for (const auto& [chain, claim] : lapsed)

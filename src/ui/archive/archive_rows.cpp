@@ -29,8 +29,7 @@ constexpr size_t YEAR = 4;
 
 Json build_row(const ArchiveRow& invoice, const sales::ArtifactFlags& files, const finance::InvoiceMark& mark)
 {
-    const auto status = sales::normalize_status(invoice.status);
-    const auto shown_status = mark.shown_status(status);
+    const auto shown_status = mark.shown_status(invoice.status);
     const auto amount = signed_amount(invoice, invoice.amount);
     // Appended one by one, which is faster by far than a list in braces.
     Json record = Json::object();
@@ -47,7 +46,7 @@ Json build_row(const ArchiveRow& invoice, const sales::ArtifactFlags& files, con
     row.emplace_back("amount_raw", amount);
     row.emplace_back("status", sales::get_status_label(shown_status));
     row.emplace_back("status_shown", shown_status);
-    row.emplace_back("status_raw", status);
+    row.emplace_back("status_raw", invoice.status);
     row.emplace_back("pay", mark.payment_code());
     row.emplace_back("dun", mark.dunning_code());
     row.emplace_back("dun_sort", mark.dunning_order());

@@ -78,8 +78,8 @@ std::string describe_finance(const finance::OpenItems& items, const Json& row)
     return fmt::format("FINANZEN QUICK-PEEK (read-only)\n\nRechnung: {}\nZahlung: {}\nMahnstatus: {}\n\n"
                        "Zugeordnete Zahlungen: {}\nLetzte Zahlung: {} | {}\nMahnfälle: {}\n\n"
                        "Hinweis: Bearbeitung weiterhin über Deep-Link nach Finanzen.",
-        first_text(row, {"number", "id"}), text_or(text_at(row, "pay"), "OPEN"),
-        text_or(text_at(row, "dun"), NOTHING), payments.size(), text_or(date, NOTHING), amount,
+        text_at(row, "number"), text_or(text_at(row, "pay"), "OPEN"), text_or(text_at(row, "dun"), NOTHING),
+        payments.size(), text_or(date, NOTHING), amount,
         text_or(text_at(row, "dun"), NOTHING) == NOTHING ? 0 : 1);
 }
 

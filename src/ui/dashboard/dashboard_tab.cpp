@@ -105,12 +105,11 @@ QPushButton* document_row(const sales::ArchiveRow& document)
     const char* icon = document.doc_type == DocumentType::INVOICE ? "📄"
         : document.doc_type == DocumentType::OFFER                ? "📋"
                                                                   : "🧾";
-    const auto number = text_or(text_or(document.number, document.id), "N/A");
     const auto customer = text_or(document.customer, "N/A");
 
     auto* button = named(new QPushButton, "recent_document");
     button->setProperty("role", "row");
-    button->setAccessibleName(to_qt(number + " " + customer));
+    button->setAccessibleName(to_qt(document.number + " " + customer));
     button->setToolTip(to_qt(customer));
     auto* row = new QHBoxLayout(button);
     row->setContentsMargins(GAP, 0, GAP_CARD, 0);
@@ -118,7 +117,7 @@ QPushButton* document_row(const sales::ArchiveRow& document)
     auto* name = new CutLabel("muted", to_qt(customer));
     auto* status = make_label(to_qt(document.status.substr(0, 3)), TextRole::heading);
     status->setProperty("mark", tone_name(document_status_tone(to_qt(document.status))));
-    auto* id = named(make_label(QString("%1  %2").arg(icon, to_qt(number))), "recent_number");
+    auto* id = named(make_label(QString("%1  %2").arg(icon, to_qt(document.number))), "recent_number");
     for (QLabel* label : {id, static_cast<QLabel*>(name), status}) {
         label->setAttribute(Qt::WA_TransparentForMouseEvents);
         row->addWidget(label, label == name ? 1 : 0);

@@ -3,12 +3,10 @@
 #include "finance/dunning/invoice_marks.h"
 #include "finance/dunning/stored_letters.h"
 #include "foundation/numbers.h"
-#include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/related/document_marks.h"
 #include "sales/worth/preceding.h"
 
-#include <fmt/format.h>
 #include <functional>
 #include <set>
 
@@ -16,28 +14,13 @@ namespace orvedo::ui {
 
 namespace {
 
-std::vector<sales::ArchiveRow> read_letters(const database::SQLiteStore& store)
-{
-    std::vector<sales::ArchiveRow> rows;
-    for (const auto& letter : finance::list_stored_letters(store))
-        rows.push_back({.id = letter.id,
-            .doc_type = "DUNNING",
-            .number = fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number),
-            .date = letter.date,
-            .customer = letter.customer,
-            .amount = letter.invoice_gross,
-            .status = "Erstellt",
-            .currency = letter.currency});
-    return rows;
-}
-
 Json row_of(
     const sales::ArchiveRow& document, const std::string& shown_status, const sales::ArtifactFlags& files)
 {
     const auto amount = signed_amount(document, document.amount);
     return {{"id", document.id}, {"doc_type", document.doc_type}, {"number", document.number},
         {"date", document.date}, {"customer", document.customer},
-        {"amount", fixed_text(amount, 2) + " " + text_or(document.currency, "EUR")}, {"amount_raw", amount},
+        {"amount", fixed_text(amount, 2) + " " + document.currency}, {"amount_raw", amount},
         {"status", document.doc_type == "DUNNING" ? shown_status : sales::get_status_label(shown_status)},
         {"status_shown", shown_status}, {"pdf", files.pdf}, {"xml", files.xml},
         {"zugferd", files.zugferd_xml || files.zugferd_hybrid_pdf}};
@@ -56,7 +39,7 @@ SelectionRows read_selection_rows(const database::SQLiteStore& store,
             continue;
         constexpr size_t YEAR_LENGTH = 4;
         const auto documents
-            = type == "DUNNING" ? read_letters(store) : repository.list_documents_strict(type);
+            = type == "DUNNING" ? finance::list_letter_rows(store) : repository.list_documents_strict(type);
         auto invoices
             = type == "INVOICE" ? finance::read_invoice_marks(store, documents) : finance::InvoiceMarks();
         for (const auto& document : documents) {

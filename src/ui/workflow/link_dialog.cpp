@@ -25,11 +25,6 @@ constexpr std::pair<const char*, const char*> LINK_TYPES[] = {{"", "Automatisch"
     {"OFFER_TO_OC", "Angebot → Auftragsbestätigung"}, {"OC_TO_INVOICE", "Auftragsbestätigung → Rechnung"},
     {"OFFER_TO_INVOICE", "Angebot → Rechnung"}, {"MANUAL", "Andere"}};
 
-std::string number_of(const Json& row)
-{
-    return first_text(row, {"number", "id"});
-}
-
 }
 
 LinkDialog::LinkDialog(AppContext& app, Json source, std::vector<Json> targets, QWidget* parent)
@@ -49,8 +44,9 @@ LinkDialog::LinkDialog(AppContext& app, Json source, std::vector<Json> targets, 
     for (const auto& [code, label] : LINK_TYPES)
         type_->addItem(label, code);
 
-    auto* source_name = make_label(
-        to_qt("Quelle: " + text_at(source_, "type") + " " + number_of(source_)), TextRole::card_title);
+    auto* source_name
+        = make_label(to_qt("Quelle: " + text_at(source_, "type") + " " + text_at(source_, "number")),
+            TextRole::card_title);
     auto* link_button = make_button("link", "Verknüpfen", Tone::accent, Emphasis::filled, Place::dialog);
     auto* cancel = make_button("cancel", "Abbrechen", Tone::quiet, Emphasis::soft, Place::dialog);
     link_button->setDefault(true);
@@ -85,8 +81,8 @@ void LinkDialog::link()
     if (!app_.ensure_shared_db_write_allowed(QStringLiteral("Dokumenten-Verknüpfung speichern"), this))
         return;
     sales::DocumentLink link{text_at(source_, "doc_type"), text_at(source_, "id"),
-        text_at(target, "doc_type"), text_at(target, "id"), number_of(source_), number_of(target),
-        from_qt(type_->currentData().toString()), "manual"};
+        text_at(target, "doc_type"), text_at(target, "id"), text_at(source_, "number"),
+        text_at(target, "number"), from_qt(type_->currentData().toString()), "manual"};
     try {
         if (app_.repositories().sales_repo()->create_document_link(link))
             accept();

@@ -1,6 +1,5 @@
 #include "ui/workflow/links_view.h"
 
-#include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/flow_layout.h"
@@ -18,8 +17,7 @@ constexpr size_t MOST_LINKS = 8;
 
 QString name_of(const sales::LinkedDocument& link)
 {
-    const auto number = text_or(link.linked_doc_number, text_or(link.linked_doc_id, "?"));
-    return to_qt(sales::get_doc_type_label(link.linked_doc_type) + " " + number);
+    return to_qt(sales::get_doc_type_label(link.linked_doc_type) + " " + link.linked_doc_number);
 }
 
 }

@@ -33,11 +33,6 @@ QComboBox* make_choices(const char* name, Choices choices)
     return box;
 }
 
-std::string document_number(const Json& document)
-{
-    return first_text(document, {"number", "id"});
-}
-
 }
 
 SeriesDialog::SeriesDialog(AppContext& app, Json document, QWidget* parent)
@@ -85,7 +80,7 @@ SeriesDialog::SeriesDialog(AppContext& app, Json document, QWidget* parent)
 QWidget* SeriesDialog::build_fields()
 {
     auto* fields = new FormColumn;
-    auto* title = make_label("Vorlage: " + to_qt(document_number(document_)), TextRole::card_title);
+    auto* title = make_label("Vorlage: " + to_qt(text_at(document_, "number")), TextRole::card_title);
     fields->add_wide(title);
     if (stored_)
         fields->add_wide(make_label("Vorhandene Serienvorlage wird aktualisiert.", TextRole::muted));
@@ -144,7 +139,7 @@ void SeriesDialog::save()
     series.update(
         {{"source_doc_type", text_at(document_, "doc_type")}, {"source_doc_id", text_at(document_, "id")},
             {"source_snapshot_id", text_at(document_, "snapshot_id")},
-            {"source_doc_number", document_number(document_)}, {"target_doc_type", "INVOICE"}});
+            {"source_doc_number", text_at(document_, "number")}, {"target_doc_type", "INVOICE"}});
     try {
         sales::Series(*app_.repositories().repo()).upsert_series_template(series);
     } catch (const std::exception& error) {

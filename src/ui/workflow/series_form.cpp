@@ -32,7 +32,7 @@ std::optional<std::string> iso_date(const std::string& text)
 SeriesForm series_form(const std::optional<Json>& series, const Json& document)
 {
     SeriesForm form;
-    form.label = "Serie " + first_text(document, {"number", "id"});
+    form.label = "Serie " + text_at(document, "number");
     if (!series) {
         if (text_at(document, "doc_type") == sales::DocumentType::INVOICE
             && sales::is_issued(text_at(document, "status_raw")))

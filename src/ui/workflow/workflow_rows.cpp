@@ -77,9 +77,8 @@ const finance::InvoiceMark& mark_of(const ArchiveRow& document, const finance::I
 Json build_row(
     const ArchiveRow& document, const sales::DocumentMarks& marks, const finance::InvoiceMarks& invoices)
 {
-    const auto status = sales::normalize_status(document.status);
     const auto& mark = mark_of(document, invoices);
-    const auto shown_status = mark.shown_status(status);
+    const auto shown_status = mark.shown_status(document.status);
     const auto amount = signed_amount(document, document.amount);
     Json record = Json::object();
     auto& row = record.get_ref<Members&>();
@@ -90,7 +89,7 @@ Json build_row(
     row.emplace_back("type",
         document.doc_type == DocumentType::INVOICE ? sales::get_invoice_variant_label_de(document.variant)
                                                    : sales::get_doc_type_label(document.doc_type));
-    row.emplace_back("number", document.number.empty() ? document.id : document.number);
+    row.emplace_back("number", document.number);
     row.emplace_back("customer", document.customer.empty() ? "Unbekannt" : document.customer);
     row.emplace_back("customer_number", document.customer_number);
     row.emplace_back("date", document.date);
@@ -98,7 +97,7 @@ Json build_row(
     row.emplace_back("amount_raw", amount);
     row.emplace_back("status", sales::get_status_label(shown_status));
     row.emplace_back("status_shown", shown_status);
-    row.emplace_back("status_raw", status);
+    row.emplace_back("status_raw", document.status);
     add_marks(row, marks);
     row.emplace_back("dunning", mark.dunning_code());
     row.emplace_back("dunning_sort", document.doc_type == DocumentType::INVOICE ? mark.dunning_order() : -1);

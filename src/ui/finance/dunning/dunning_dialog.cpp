@@ -101,8 +101,7 @@ QWidget* DunningDialog::build_head()
         row->addLayout(column);
     };
     add("Rechnung",
-        make_label(
-            to_qt(text_or(invoice_.number, invoice_.id) + " | " + text_or(invoice_.customer, "Unbekannt")),
+        make_label(to_qt(invoice_.number + " | " + text_or(invoice_.customer, "Unbekannt")),
             TextRole::section_title),
         Qt::AlignLeft);
     row->addStretch();

@@ -88,7 +88,7 @@ std::vector<Json> dunning_rows(std::span<const finance::DunningItem> items, Dunn
 
 std::vector<InfoLine> describe_dunning_item(const finance::DunningItem& item)
 {
-    return {{"Rechnung", text_or(item.item.number, "-")}, {"Kunde", text_or(item.item.customer, "-")},
+    return {{"Rechnung", item.item.number}, {"Kunde", text_or(item.item.customer, "-")},
         {"Offener Betrag", item.item.payment.open().to_fixed(2) + " " + item.item.currency},
         {"Vorgeschlagene Stufe", stage_text(item.suggestion.stage)},
         {"Letzte Mahnung am", german_day(item.state.last_date)},

@@ -134,7 +134,7 @@ std::vector<Json> invoice_candidates(
     std::vector<Json> rows;
     rows.reserve(invoices.size());
     for (const auto& invoice : invoices) {
-        const auto& id = document_id(invoice);
+        const auto& id = invoice.id;
         const auto& payment = payments.at(id);
         const bool is_working = *invoice_status_text(invoice.status) != '\0';
         rows.push_back({{"id", id}, {"type", finance::TARGET_TYPE_OUTGOING_INVOICE},
