@@ -17,16 +17,11 @@
 
 namespace orvedo::ui {
 
-bool start_new_document(ShownDocument& shown)
+void start_new_document(ShownDocument& shown)
 {
-    if (!shown.app().confirm_discard_if_needed("Neues Dokument"))
-        return false;
-    bool has_begun = false;
-    attempt(shown.window(), {"Neues Dokument", "Fehler bei Neu: "}, [&] {
-        shown.begin(shown.form().current_doc_type);
-        has_begun = true;
-    });
-    return has_begun;
+    if (shown.app().confirm_discard_if_needed("Neues Dokument"))
+        attempt(shown.window(), {"Neues Dokument", "Fehler bei Neu: "},
+            [&] { shown.begin(shown.form().current_doc_type); });
 }
 
 bool close_open_document(ShownDocument& shown)
