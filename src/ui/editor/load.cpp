@@ -11,17 +11,17 @@
 #include "ui/editor/party_sync.h"
 #include "ui/editor/save.h"
 #include "ui/editor/shown_document.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 
-bool start_new_document(ShownDocument& shown)
+void start_new_document(ShownDocument& shown)
 {
-    if (!shown.app().confirm_discard_if_needed("Neues Dokument"))
-        return false;
-    shown.begin(shown.form().current_doc_type);
-    return true;
+    if (shown.app().confirm_discard_if_needed("Neues Dokument"))
+        attempt(shown.window(), {"Neues Dokument", "Fehler bei Neu: "},
+            [&] { shown.begin(shown.form().current_doc_type); });
 }
 
 bool close_open_document(ShownDocument& shown)

@@ -6,8 +6,9 @@ namespace orvedo::ui {
 
 class ShownDocument;
 
-// Offers to save or discard what is unsaved. False when the user keeps it.
-bool start_new_document(ShownDocument& shown);
+// Both offer to save or discard what is unsaved.
+void start_new_document(ShownDocument& shown);
+// False when the user keeps it.
 bool close_open_document(ShownDocument& shown);
 
 // Shows a document that was made from another one. It is new: numbered, with the texts of its type and both

@@ -3,6 +3,7 @@
 #include "einvoice/outgoing/additions.h"
 #include "einvoice/xrechnung/kosit.h"
 #include "foundation/json_file.h"
+#include "foundation/log.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
@@ -47,6 +48,8 @@
 namespace orvedo::ui {
 
 namespace {
+
+const Logger LOG("einvoice_form");
 
 constexpr int THREE_COLUMNS = 1360;
 constexpr int TWO_COLUMNS = 900;
@@ -385,9 +388,14 @@ void EInvoiceForm::document_changed()
         known_form_ = form;
         known_parties_ = parties;
         if (open_ == Open::final_invoice)
-            einvoice::lay_over(
-                is_same ? einvoice::additions_of(record_.form, record_.parties) : stored_additions(), form,
-                parties);
+            try {
+                einvoice::lay_over(
+                    is_same ? einvoice::additions_of(record_.form, record_.parties) : stored_additions(),
+                    form, parties);
+            } catch (const std::exception& error) { // saving would put empty ones in their place
+                LOG.warning("Angaben für die E-Rechnung nicht gelesen: {}", error.what());
+                open_ = Open::unread;
+            }
         if (open_ == Open::invoice && trimmed(form.doc_date).empty())
             form.doc_date = to_iso(today()); // as saving will have it
         auto record = make_record(std::move(form), std::move(parties));
@@ -507,6 +515,8 @@ void EInvoiceForm::show_editable()
 {
     constexpr const char* NOTICES[] = {"Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.",
         "XML-Erzeugung nur für Rechnungen.",
+        "Die Datenbank antwortet nicht. Bitte öffnen Sie diese Seite noch einmal, sobald die Verbindung "
+        "wieder steht.",
         "Finale Rechnung: Nur die Angaben für die E-Rechnung können ergänzt werden.", ""};
     notice_->setText(QString::fromUtf8(NOTICES[size_t(open_)]));
     notice_->setVisible(!notice_->text().isEmpty());

@@ -56,7 +56,7 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    enum class Open { nothing, no_invoice, final_invoice, invoice };
+    enum class Open { nothing, no_invoice, unread, final_invoice, invoice };
 
     void build_title_row(QVBoxLayout* column);
     void build_sections();

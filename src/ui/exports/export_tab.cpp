@@ -8,6 +8,7 @@
 #include "ui/exports/history_card.h"
 #include "ui/exports/period_dialog.h"
 #include "ui/exports/period_fields.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/cut_label.h"
@@ -107,7 +108,9 @@ QLayout* ExportTab::build_primary_buttons()
     auto* row = new FlowLayout(nullptr, GAP);
     const auto add = [&](const char* name, const char* text, Tone tone, auto slot) {
         auto* button = make_button(name, text, tone, Emphasis::soft, Place::bar);
-        connect(button, &QPushButton::clicked, this, guarded("exports.primary", std::move(slot)));
+        connect(button, &QPushButton::clicked, this, guarded("exports.primary", [this, slot] {
+            attempt(this, {"Export", "Export fehlgeschlagen:\n"}, slot);
+        }));
         button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         row->addWidget(button);
         return button;

@@ -86,7 +86,9 @@ void DocumentActions::start_new(const QString& doc_type, bool ask_first)
     try {
         editor->new_document(type);
     } catch (const std::exception& e) {
-        app_.notify(QString("Fehler bei Neu: ") + reason_of(e), Notice::error);
+        const auto problem = "Fehler bei Neu: " + reason_of(e);
+        app_.notify(problem, Notice::error);
+        notify_error("Neues Dokument", problem, window_);
         return;
     }
     const auto label = to_qt(doc_type_label(from_qt(type)));

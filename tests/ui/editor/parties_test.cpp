@@ -244,6 +244,7 @@ TEST_F(EditorParties, ADocumentClosesWhileItsDatabaseIsGone)
     editor_->document().change_form([](sales::EditorForm& form) { form.last_saved_snapshot_id = "v1"; });
     std::filesystem::rename(app_.store->db_path(), data_.scratch() / "elsewhere.db");
     EXPECT_THROW(editor_->new_document("INVOICE"), SQLite::Exception);
+    EXPECT_NE(ui::test::accept_messages([&] { child<QPushButton>(*editor_, "new_document")->click(); }), "");
     EXPECT_EQ(buyer_city(), "Kiel") << "it can still be saved";
     EXPECT_EQ(editor_->document().form().last_saved_snapshot_id, "v1");
 

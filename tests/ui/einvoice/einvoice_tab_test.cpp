@@ -1,3 +1,4 @@
+#include "database/silent_share.h"
 #include "database/store.h"
 #include "einvoice/mapping/document_mapping.h"
 #include "einvoice/outgoing/additions.h"
@@ -224,6 +225,20 @@ TEST_F(EInvoiceTabTest, AFinalInvoiceTakesOnlyWhatItsEInvoiceNeeds)
     EXPECT_TRUE(QTest::qWaitFor([&] { return !shows_reference(); }));
     ASSERT_TRUE(editor_.open_snapshot(*stored));
     EXPECT_TRUE(QTest::qWaitFor(shows_reference));
+
+    window_.select_tab("Dokumenteditor");
+    editor_.new_document("INVOICE");
+    enter_form();
+    window_.select_tab("Dokumenteditor");
+    ASSERT_TRUE(editor_.open_snapshot(*stored));
+    database::set_may_open([](const auto&) { return false; });
+    enter_form();
+    EXPECT_FALSE(field("invoice_Buyerreference")->isEnabled()) << "nobody knows what is stored";
+    database::set_may_open({});
+    EXPECT_EQ(ui::test::accept_messages([&] { window_.confirm_discard_if_needed("Neues Dokument"); }), "");
+    window_.select_tab("Dokumenteditor");
+    enter_form();
+    EXPECT_TRUE(shows_reference());
 }
 
 TEST_F(EInvoiceTabTest, AFinalInvoiceShowsItsReferenceAndTakesTheBuyersMail)

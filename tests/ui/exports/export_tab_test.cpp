@@ -1,6 +1,7 @@
 #include "ui/exports/export_tab.h"
 
 #include "database/schema_gate.h"
+#include "database/silent_share.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/settings/mode_paths.h"
@@ -161,6 +162,14 @@ TEST_F(Exports, TakeNoEmptyDatabaseForTheTeams)
     answer({{"message_ok", "nicht erreichbar"}});
     press("adviser_package");
     EXPECT_EQ(answered_, 1);
+}
+
+TEST_F(Exports, SayThatTheDatabaseGivesNoAnswer)
+{
+    database::set_may_open([](const auto&) { return false; });
+    answer({{"message_ok", "nicht erreichbar"}});
+    press("adviser_package");
+    database::set_may_open({});
 }
 
 TEST_F(Exports, OfferTheCompaniesThatAreStoredNow)

@@ -53,7 +53,7 @@ std::string take_over(QWidget* window, sales::SalesRepository& repository, const
     run_with_progress(window, "Dokumente werden übernommen …",
         [&] { refused = sales::take_over_copies(repository, copies); });
     if (!refused.empty())
-        return fmt::format("{} von {} Dokumenten wurden übernommen, diese nicht:\n{}",
+        return fmt::format("Wieder in der Datenbank: {} von {} Dokumenten. Diese nicht:\n{}",
             copies.size() - refused.size(), copies.size(), join(refused, "\n"));
     return copies.size() == 1 ? "Das Dokument ist wieder in der Datenbank."
                               : fmt::format("{} Dokumente sind wieder in der Datenbank.", copies.size());
