@@ -79,6 +79,19 @@ TEST_F(HtmlRenderer, NoPositionIsPrintedBelowTheSheet)
         EXPECT_THAT(text, testing::ContainsRegex(fmt::format("\n *{} +Kabel", number)));
 }
 
+TEST_F(HtmlRenderer, ALongDescriptionMayEndWithThePage)
+{
+    std::string stairs = "Treppe";
+    for (int step = 0; step < 32; ++step) // the last of them fills the page
+        stairs += "\nStufe";
+    auto sample = print_shop();
+    sample.form.positions.assign(4, position("Kabel", 1, "Stk.", 400, 19));
+    sample.form.positions[2].description = stairs;
+    ASSERT_TRUE(render_pdf_from_snapshot(prepare_for_rendering(sample.document(), "INVOICE"), output_));
+    const auto text = text_of(output_);
+    EXPECT_LT(text.find("Treppe"), text.find('\f')) << "not overleaf as a whole";
+}
+
 TEST_F(HtmlRenderer, WhatIsPrintedIsWhatIsCopied)
 {
     for (const auto* theme : {"Corporate", "Standard"}) {
