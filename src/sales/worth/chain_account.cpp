@@ -170,8 +170,10 @@ size_t ChainAccount::asking() const
     return *std::ranges::min_element(members_, {}, [&](size_t place) {
         const auto& row = source_.rows[place];
         const auto& invoice = source_.chains.invoices[place];
-        if (invoice.replaced_by || is_refund(row) || row.preceding_effect == PrecedingEffect::CHANGES)
-            return 3;
+        if (invoice.replaced_by || is_refund(row))
+            return 4;
+        if (row.preceding_effect == PrecedingEffect::CHANGES)
+            return 3; // unless it corrects a credit note
         return invoice.is_cancelled ? 2 : row.variant == "CANCELLATION_INVOICE" ? 1 : 0;
     });
 }

@@ -179,6 +179,26 @@ TEST_F(OpenItemsTest, ACreditNoteLowersTheInvoiceThatItNames)
     EXPECT_EQ(payments.at("GS-3").open(), Decimal(5)) << "to be refunded";
 }
 
+TEST_F(OpenItemsTest, ACorrectionOfACreditNoteMayAskForMoney)
+{
+    auto credit_note = invoice("GS-1", 100);
+    credit_note["invoice"]["invoice_variant"] = "CREDIT_NOTE";
+    save(credit_note);
+    const auto correct = [&](const char* number, double difference) {
+        auto correction = invoice(number, difference);
+        correction["meta"]["preceding_effect"] = "CHANGES";
+        correction["invoice"].update(
+            {{"invoice_variant", "CORRECTION_INVOICE"}, {"preceding_number", "GS-1"}});
+        save(correction);
+    };
+    correct("KR-1", 40);
+    EXPECT_EQ(items_.find("KR-1")->payment.open(), Decimal(0));
+    EXPECT_EQ(read_invoice_payments(store_, repository_.list_invoices_for_archive()).at("GS-1").open(),
+        Decimal(60));
+    correct("KR-2", 90);
+    EXPECT_EQ(items_.find("KR-1")->payment.open(), Decimal(30)) << "the customer owes it";
+}
+
 TEST_F(OpenItemsTest, KnowsWhatTheCustomerMayHaveDeducted)
 {
     const auto issue = [&](const char* number, double amount, const char* variant, const char* customer,
