@@ -1,5 +1,6 @@
 #include "database/backups.h"
 
+#include "database/audit.h"
 #include "database/connection.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -31,7 +32,8 @@ std::string stamp_of(const fs::path& backup)
     return stamp.size() == LENGTH && stamp[8] == '_' ? stamp : std::string();
 }
 
-// The restore was refused: the present database has all that happened until then.
+// The restore was refused: the present database has all that happened until then. Bank statements and
+// reminders leave no trace in trail and journal, so a state that the trail names as replaced may have more.
 bool is_contained(const fs::path& backup)
 {
     try {
@@ -44,7 +46,10 @@ bool is_contained(const fs::path& backup)
                 && query_row(now, fmt::format("SELECT * FROM {} WHERE {} = ?", table, key), {get(last, key)})
                 == last;
         };
-        return has_last("audit_events", "id") && has_last("change_journal", "seq");
+        const auto replaced = query_value(now,
+            "SELECT 1 FROM audit_events WHERE action = ? AND details_json ->> '$.replaced_state' = ?",
+            {RESTORE_EVENT, from_path(backup.filename())});
+        return replaced.is_null() && has_last("audit_events", "id") && has_last("change_journal", "seq");
     } catch (const SQLite::Exception&) {
         return false;
     }

@@ -75,6 +75,11 @@ TEST_F(Cleanup, KeepsOnlyWhatARestoreHasReallyReplaced)
     EXPECT_EQ(cleanup_old_backups(0), 1);
     EXPECT_TRUE(database::restore_db(older).ok);
     EXPECT_EQ(cleanup_old_backups(0), 0) << "nothing else knows the last change";
+
+    const auto latest = database::create_backup({}, data_.scratch()).backup_path;
+    EXPECT_TRUE(database::restore_db(latest).ok);
+    EXPECT_EQ(cleanup_old_backups(0), 0)
+        << "bank statements and reminders leave no trace in trail and journal";
 }
 
 TEST_F(Cleanup, SparesWhatTheActiveBundleNeeds)
