@@ -120,10 +120,9 @@ std::vector<Json> DocumentFiles::read_all(
     std::vector<Json> records;
     std::error_code gone;
     for (const auto& path : json_files(folder(doc_type)))
-        if (platform::write_time(path, gone) < written_since)
-            continue;
-        else if (auto record = read_record(path))
-            records.push_back(normalized(std::move(*record)));
+        if (platform::write_time(path, gone) >= written_since)
+            if (auto record = read_record(path))
+                records.push_back(normalized(std::move(*record)));
     return records;
 }
 

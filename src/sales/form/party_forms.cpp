@@ -96,6 +96,7 @@ Form address_on_screen(Form typed, const Form& kept, const Form& shown)
             typed.*member = shown.*member;
     return typed;
 }
+
 }
 
 Json export_masterdata(const PartyForms& forms)

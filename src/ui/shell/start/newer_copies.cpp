@@ -59,6 +59,13 @@ std::string take_over(QWidget* window, sales::SalesRepository& repository, const
                               : fmt::format("{} Dokumente sind wieder in der Datenbank.", copies.size());
 }
 
+void note_left_out(
+    QWidget* window, const sales::SalesRepository& repository, const std::vector<Json>& copies)
+{
+    run_with_progress(
+        window, "Das Protokoll wird ergänzt …", [&] { sales::note_left_out(repository, copies); });
+}
+
 std::string settle(QWidget* window, sales::SalesRepository& repository, const std::vector<Json>& copies)
 {
     const auto answer = notify_question("Neuere Dokumente gefunden",
@@ -72,8 +79,7 @@ std::string settle(QWidget* window, sales::SalesRepository& repository, const st
                                                : "Die neueren Dokumente stehen nicht in der Datenbank. Die "
                                                  "Nummern der ausgestellten bleiben vergeben.";
     if (answer == Answer::no)
-        run_with_progress(
-            window, "Das Protokoll wird ergänzt …", [&] { sales::note_left_out(repository, copies); });
+        note_left_out(window, repository, copies);
     sales::bind_to_copies(repository);
     return outcome;
 }
@@ -157,7 +163,7 @@ bool offer_lost_invoices(QWidget* window, const sales::SalesRepository& reposito
         text = take_over(window, *store, lost);
     }
     if (answer == Answer::no)
-        sales::note_left_out(repository, lost);
+        note_left_out(window, repository, lost);
     if (store || answer == Answer::no)
         sales::accept_team_database(repository);
     else
@@ -167,8 +173,7 @@ bool offer_lost_invoices(QWidget* window, const sales::SalesRepository& reposito
             + "\n\n• Stellen Sie im Team keine Rechnung aus, bevor sich alle Kollegen neu angemeldet haben: "
               "Auch an ihren PCs wird nach Rechnungen gesucht, die fehlen.\n"
               "• Hat inzwischen eine andere Rechnung dieselbe Nummer, stellen Sie Ihre unter einer neuen "
-              "aus, "
-              "und sagen Sie es dem Kunden.\n"
+              "aus, und sagen Sie es dem Kunden.\n"
               "• Es fehlt auch, was sonst seit der Sicherung dazukam: Entwürfe, Angebote, "
               "Auftragsbestätigungen, Zahlungen, Mahnungen, Eingangsbelege, Anhänge, Kontakte und Serien."),
         window);
