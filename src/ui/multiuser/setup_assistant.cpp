@@ -136,8 +136,7 @@ private:
     {
         return notify_confirm("Ohne Team weiterarbeiten",
             "Was im Team geschrieben wurde, fehlt in der lokalen Datenbank, und seine Nummern würden dort "
-            "noch "
-            "einmal vergeben.\n\nMöchten Sie damit weiterarbeiten, wählen Sie nach dem Umstellen in den "
+            "noch einmal vergeben.\n\nMöchten Sie damit weiterarbeiten, wählen Sie nach dem Umstellen in den "
             "Einstellungen unter „System“ „DB wiederherstellen“ und dort diese Datei:\n"
                 + to_qt(team_db)
                 + "\n\nPDF- und XML-Dateien und Anhänge liegen in den Ordnern daneben. Kopieren Sie diese "
