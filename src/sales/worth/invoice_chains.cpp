@@ -58,7 +58,7 @@ public:
 private:
     struct Link {
         bool is_played = false;
-        std::optional<Place> cancels = {};
+        std::vector<Place> cancels = {};
         int cancellations = 0; // of it, that stand
         Place original = 0; // in whose place it stands
         int deducts = 1; // -1 when its rows give back
@@ -105,9 +105,12 @@ private:
         invoice.day = std::max(invoice.day, chains_.invoices[named].day);
         chains_.followers[invoice.chain].push_back(effect.by);
         if (row.variant == "CANCELLATION_INVOICE") {
-            link.cancels = named;
             link.deducts = -links_[named].deducts;
-            count_cancellations(named, 1);
+            link.cancels = cancelled_by(effect.by, named);
+            for (const auto place : link.cancels)
+                count_cancellations(place, 1);
+            if (link.cancels.empty())
+                versions_of(named).push_back(effect.by);
         } else if (row.preceding_effect == PrecedingEffect::REPLACES
             || (row.preceding_effect == PrecedingEffect::CHANGES && !is_refund(rows_[named]))) {
             link.original = links_[named].original;
@@ -115,22 +118,50 @@ private:
         }
     }
 
+    long long cents(Place place) const { return signed_cents(rows_[place], rows_[place].amount); }
+
+    // None by the cancellation of a part, which is but a difference. The one that takes back all that is left
+    // cancels the former differences, too.
+    std::vector<Place> cancelled_by(Place cancellation, Place named)
+    {
+        const auto part = std::abs(cents(cancellation)), whole = std::abs(cents(named));
+        if (part == whole)
+            return {named};
+        long long left = 0;
+        for (const auto place : chains_.members(chains_.invoices[named].chain))
+            left += is_replaced(place) ? 0 : cents(place);
+        if (left != 0 || is_refund(rows_[named]))
+            return part < whole ? std::vector<Place>() : std::vector{named};
+        auto standing = versions_of(named);
+        std::erase_if(standing, [&](Place version) { return is_replaced(version); });
+        return standing;
+    }
+
+    bool is_replaced(Place place) const { return chains_.invoices[place].replaced_by.has_value(); }
+
     // What a cancelled cancellation had cancelled stands again, unless it was cancelled twice.
     void count_cancellations(Place place, int more)
     {
         auto& link = links_[place];
         link.cancellations += more;
         const bool is_cancelled = link.cancellations > 0;
-        if (std::exchange(chains_.invoices[place].is_cancelled, is_cancelled) != is_cancelled && link.cancels)
-            count_cancellations(*link.cancels, is_cancelled ? -1 : 1);
+        if (std::exchange(chains_.invoices[place].is_cancelled, is_cancelled) != is_cancelled)
+            for (const auto cancelled : link.cancels)
+                count_cancellations(cancelled, is_cancelled ? -1 : 1);
+    }
+
+    // Of the original, in whose place the named one stands.
+    std::vector<Place>& versions_of(Place named)
+    {
+        const auto original = links_[named].original;
+        return versions_.try_emplace(original, std::vector{original}).first->second;
     }
 
     // A complete correction replaces all that stands for the original: itself or the correction before, and
     // the differences since.
     void correct(InvoiceEffect& effect, bool is_complete)
     {
-        const auto original = links_[effect.by].original;
-        auto& versions = versions_.try_emplace(original, std::vector{original}).first->second;
+        auto& versions = versions_of(effect.by);
         if (is_complete)
             for (const auto version : versions)
                 if (auto& invoice = chains_.invoices[version];

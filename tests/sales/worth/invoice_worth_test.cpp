@@ -1,5 +1,6 @@
 #include "sales/worth/invoice_worth.h"
 
+#include "foundation/text.h"
 #include "sales/worth/invoice_finder.h"
 #include "sales/worth/preceding.h"
 
@@ -161,6 +162,36 @@ TEST(InvoiceWorth, ACorrectionOfACancelledInvoiceTakesNothingBackAgain)
     books.add("KR-1", 90, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
     EXPECT_EQ(books.worth("KR-1"), Sums(90, 90));
     EXPECT_EQ(books.worth(), Sums(90, 90));
+}
+
+TEST(InvoiceWorth, TheCancellationOfAPartIsADifference)
+{
+    struct {
+        const char* what;
+        double credited; // of 100
+        std::vector<double> cancelled; // one after the other
+        double open; // then
+        bool is_cancelled;
+        double corrected; // what is open once a correction over 90 stands in its place
+    } const cases[] = {
+        {"a part", 0, {20}, 80, false, 90},
+        {"all in two parts", 0, {20, 80}, 0, true, 90},
+        {"what a credit note had left", 30, {70}, 0, true, 90},
+        {"a part beside a credit note", 30, {20}, 50, false, 60},
+        {"more than all", 0, {119}, -19, true, 71},
+    };
+    for (const auto& [what, credited, cancelled, open, is_cancelled, corrected] : cases) {
+        Invoices books;
+        books.add("RE-1", 100);
+        if (credited > 0)
+            books.add("GS-1", credited, "CREDIT_NOTE", "RE-1");
+        for (const double part : cancelled)
+            books.add(fmt::format("ST-{}", part), part, "CANCELLATION_INVOICE", "RE-1");
+        EXPECT_EQ(books.worth(), Sums(open, open)) << what;
+        EXPECT_EQ(read_invoice_worths(books.rows, {}).invoices[0].is_cancelled, is_cancelled) << what;
+        books.add("KR-1", 90, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
+        EXPECT_EQ(books.worth(), Sums(corrected, corrected)) << what;
+    }
 }
 
 TEST(InvoiceWorth, ACancelledCreditGivesNothingBackBesideTheCorrection)
@@ -370,7 +401,8 @@ public:
     {
         void (RandomBusiness::*const deeds[])() = {&RandomBusiness::invoice, &RandomBusiness::ask_for_a_part,
             &RandomBusiness::finish, &RandomBusiness::credit, &RandomBusiness::correct,
-            &RandomBusiness::cancel, &RandomBusiness::cancel, &RandomBusiness::write_anew,
+            &RandomBusiness::cancel, &RandomBusiness::cancel, &RandomBusiness::cancel_a_part,
+            &RandomBusiness::write_anew,
             &RandomBusiness::receive_money, &RandomBusiness::give_back, &RandomBusiness::hand_over_one};
         (this->*deeds[below(std::size(deeds))])();
     }
@@ -391,6 +423,7 @@ public:
     std::string story;
 
 private:
+    static constexpr const char* PART = "PART"; // cancels some of an invoice
     struct Paper {
         std::string number;
         double total = 0; // below zero for money that is given back
@@ -398,6 +431,7 @@ private:
         std::string variant;
         size_t cancels = 0; // place of another paper, for a cancellation
         bool stands = true;
+        std::string original = {}; // of a correction, or of what cancels a part
 
         double asks() const
         {
@@ -421,6 +455,7 @@ private:
     void issue(const char* kind, Paper paper, const std::string& names = {}, const char* effect = "")
     {
         paper.number = fmt::format("{}-{}", kind, papers_.size());
+        paper.original = text_or(paper.original, paper.number);
         books.add_final(paper.number, std::abs(paper.total), paper.deducted, paper.variant, names, effect);
         const auto day = 5 + 2 * papers_.size() - below(5); // some are dated back
         books.rows.back().date = fmt::format("2026-03-{:02}", day);
@@ -453,13 +488,34 @@ private:
             return;
         wrong->stands = false;
         whole -= wrong->asks();
-        issue("KR", {{}, wrong->total + 10, wrong->deducted, "CORRECTION_INVOICE"},
-            std::string(wrong->number), PrecedingEffect::REPLACES);
+        issue_correction(*wrong);
+    }
+    // Who writes it anew writes it with all that was changed.
+    void issue_correction(const Paper& wrong)
+    {
+        for (auto& paper : papers_)
+            if (paper.stands && paper.variant == PART && paper.original == wrong.original) {
+                paper.stands = false;
+                whole -= paper.asks();
+            }
+        Paper paper{{}, wrong.total + 10, wrong.deducted, "CORRECTION_INVOICE"};
+        paper.original = wrong.original;
+        issue("KR", paper, std::string(wrong.number), PrecedingEffect::REPLACES);
+    }
+    void cancel_a_part()
+    {
+        const auto* wrong = any({"STANDARD", "FINAL_INVOICE", "CORRECTION_INVOICE"});
+        if (!wrong)
+            return;
+        Paper paper{{}, -1.0 - double(below(20)), {}, "CANCELLATION_INVOICE"};
+        paper.original = wrong->original;
+        issue("TS", paper, std::string(wrong->number));
+        papers_.back().variant = PART;
     }
     void cancel()
     {
         auto* wrong = any({"STANDARD", "DOWN_PAYMENT", "FINAL_INVOICE", "CORRECTION_INVOICE", "CREDIT_NOTE",
-            "CANCELLATION_INVOICE"});
+            "CANCELLATION_INVOICE", PART});
         if (!wrong)
             return;
         wrong->stands = false;
@@ -479,8 +535,7 @@ private:
         if (wrong.total <= 0 || wrong.variant == "DOWN_PAYMENT")
             return;
         cancellation->stands = false; // nobody undoes it any more
-        issue("KR", {{}, wrong.total + 10, wrong.deducted, "CORRECTION_INVOICE"}, wrong.number,
-            PrecedingEffect::REPLACES);
+        issue_correction(wrong);
     }
     void receive_money()
     {
