@@ -74,7 +74,9 @@ std::string fault_of_cancellation(const InvoiceAmongOthers& all, Place named)
                            "diesen Betrag nirgends.",
             all.rows[by.front()].number, row.number);
     const auto own = money(signed_cents(all.own, all.own.amount), all.own.currency);
-    if (const auto cancelled = money(signed_cents(row, row.amount), row.currency); cancelled != own)
+    const auto left = all.sum_of(all.chain_of(named)) + signed_cents(all.own, all.own.amount);
+    if (const auto cancelled = money(signed_cents(row, row.amount), row.currency);
+        cancelled != own && left != 0)
         return fmt::format("Storniert werden {}, die Rechnung {} lautet aber über {}. Der Unterschied "
                            "bleibt stehen.",
             own, row.number, cancelled);
@@ -89,10 +91,16 @@ std::string credited_too_much(const InvoiceAmongOthers& all, Place named)
     const auto left = asked + signed_cents(all.own, all.own.amount);
     if (left >= 0)
         return {};
+    const auto cancels_all = [&](const ArchiveRow& row) { // not only a part
+        const auto cancelled = row.variant == "CANCELLATION_INVOICE"
+            ? all.find(all.issued, row.preceding_number)
+            : std::nullopt;
+        return cancelled && all.chains.invoices[*cancelled].is_cancelled;
+    };
     std::vector<std::string> credits; // also corrections that name the difference only
     for (const auto place : all.chains.members(all.chain_of(named)))
-        if (const auto& row = all.rows[place]; place != named && all.stands(place)
-            && row.variant != "CANCELLATION_INVOICE" && signed_amount(row, row.amount) < 0)
+        if (const auto& row = all.rows[place];
+            place != named && all.stands(place) && signed_amount(row, row.amount) < 0 && !cancels_all(row))
             credits.push_back(
                 fmt::format("{} ({})", row.number, money(signed_cents(row, row.amount), row.currency)));
     if (!credits.empty() && all.stands(named))
@@ -144,16 +152,22 @@ std::string corrected_since(const InvoiceAmongOthers& all, Place named)
     auto rows = all.rows;
     rows.push_back(all.own);
     rows.back().status = DocumentStatus::FINAL;
-    if (const auto replaced_by = read_invoice_chains(rows).invoices.back().replaced_by)
+    const auto chains = read_invoice_chains(rows);
+    const auto own = rows.size() - 1;
+    if (const auto replaced_by = chains.invoices[own].replaced_by)
         return fmt::format("Für die Rechnung {0} gilt schon die Korrekturrechnung {1}, die nach dieser hier "
                            "begonnen wurde: Diese hier fordert und ändert nichts. Soll sie gelten, tragen "
                            "Sie im Dokumenteditor unter „Referenzen“ {1} als „Vorl. RE-Nr“ ein.",
             rows[named].number, rows[all.standing(*replaced_by)].number);
-    return all.stands(named) || all.chains.invoices[named].is_cancelled
+    std::vector<std::string> changes;
+    for (const auto place : std::ranges::find(chains.effects, own, &InvoiceEffect::by)->replaces)
+        if (place != named)
+            changes.push_back(rows[place].number);
+    return changes.empty()
         ? std::string()
-        : fmt::format("Die Rechnung {0} ist schon mit {1} korrigiert. Diese hier tritt an die Stelle von "
-                      "beiden: Was {1} geändert hat, muss auch hier stehen.",
-            rows[named].number, rows[all.standing(named)].number);
+        : fmt::format("Die Rechnung {} ist schon mit {} geändert. Diese hier ersetzt alles zusammen: Was "
+                      "damit geändert ist, muss auch hier stehen.",
+            rows[named].number, join(changes, " und "));
 }
 
 // The description becomes the reference where that is missing, once somebody opens the invoice.
@@ -162,14 +176,17 @@ bool is_same_money(const DeductedPayment& one, const DeductedPayment& other)
     return one.invoice == other.invoice && one.gross == other.gross;
 }
 
-// Many only archive what was paid, and link no payment.
+// Many only archive what was paid, and link no payment. So do those who have paid out a credit.
 std::string archived_without_payment(const InvoiceAmongOthers& all, Place named)
 {
-    const auto place = all.standing(named);
+    const bool restores = all.own.preceding_effect == PrecedingEffect::RESTORES;
+    const auto place = all.standing(restores ? all.chain_of(named) : named);
     const auto& row = all.rows[place];
+    const auto& former = all.rows[restores ? named : place];
     const bool has_payment = flag_at(all.invoice, SettledBefore::PATH) // linked, or entered
-        || !std::ranges::equal(all.own.deducted, row.deducted, is_same_money);
-    return row.status != DocumentStatus::ARCHIVED || !all.stands(place) || has_payment
+        || !std::ranges::equal(all.own.deducted, former.deducted, is_same_money);
+    const bool asks_again = restores ? former.status != DocumentStatus::ARCHIVED : all.stands(place);
+    return row.status != DocumentStatus::ARCHIVED || !asks_again || has_payment
             || !nothing_to_pay(all.invoice).empty()
         ? std::string()
         : fmt::format("Die Rechnung {} ist archiviert, obwohl ihr keine Zahlung zugeordnet ist: Diese "
@@ -227,6 +244,8 @@ Facts claim_facts(const InvoiceAmongOthers& all)
         facts.push_back(credited_too_much(all, named));
     if (all.own.preceding_effect == PrecedingEffect::CHANGES)
         facts.push_back(claimed_beside_refund(all, named));
+    if (all.own.preceding_effect == PrecedingEffect::RESTORES)
+        facts.push_back(archived_without_payment(all, named));
     if (all.own.preceding_effect == PrecedingEffect::REPLACES)
         for (const auto& tell : {corrected_since, archived_without_payment, entered_beside_payments})
             facts.push_back(tell(all, named));
