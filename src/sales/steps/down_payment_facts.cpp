@@ -211,6 +211,15 @@ bool is_deducted_by_corrected(const InvoiceAmongOthers& all, Place chain)
     return std::ranges::any_of(all.deducted_by(chain), [&](Place by) { return all.is_corrected(by); });
 }
 
+long long asked_until(const InvoiceAmongOthers& all, const std::vector<Place>& chains, std::string_view day)
+{
+    long long asked = 0;
+    for (const auto chain : chains)
+        if (all.chains.invoices[chain].day <= day)
+            asked += all.sum_of(chain, &ArchiveRow::amount_due);
+    return asked;
+}
+
 // What the customer would owe beside this invoice. Who deducts the whole sum of a cumulative down payment
 // deducts those that it contains.
 std::string forgotten_down_payments(const InvoiceAmongOthers& all, const std::map<Place, long long>& deducted)
@@ -225,8 +234,13 @@ std::string forgotten_down_payments(const InvoiceAmongOthers& all, const std::ma
     long long missing = 0;
     for (const auto& payment : all.own.deducted)
         missing -= std::llround(payment.gross * 100);
-    for (const auto place :
-        all.of_same_order(is_open, all.own.variant == "STANDARD" ? SameOrder::surely : SameOrder::maybe)) {
+    const bool is_standard = all.own.variant == "STANDARD";
+    auto open = all.of_same_order(is_open, is_standard ? SameOrder::even_changed : SameOrder::maybe);
+    const auto is_billed
+        = [&](Place place) { return all.stands(place) && all.rows[place].variant == "STANDARD"; };
+    if (is_standard && !open.empty() && !all.of_same_order(is_billed).empty())
+        open = all.of_same_order(is_open); // an order that is billed each month has not changed
+    for (const auto place : open) {
         const auto asked = all.sum_of(place, &ArchiveRow::amount_due);
         missing += asked;
         if (deducted.contains(place))
@@ -239,8 +253,8 @@ std::string forgotten_down_payments(const InvoiceAmongOthers& all, const std::ma
                 "{} ({})", all.rows[all.standing(place)].number, money(asked, all.rows[place].currency)));
     }
     for (const auto& sum : settled.sums)
-        if (!sum.is_of_one && sum.cents <= missing + 1) // more was for another order
-            missing -= sum.cents;
+        if (!sum.is_of_one && sum.cents <= std::min(missing, asked_until(all, open, sum.day)) + 1)
+            missing -= sum.cents; // more was for another order
     return forgotten.empty() || missing <= 1
         ? std::string()
         : fmt::format(

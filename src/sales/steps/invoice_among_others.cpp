@@ -27,20 +27,38 @@ bool is_same_order(const Json& one, const Json& other)
         });
 }
 
+// Unset where one of them says nothing about it.
+std::optional<bool> is_same(const Json& one, const Json& other, const char* path)
+{
+    const auto value = trimmed_at(one, path), others = trimmed_at(other, path);
+    return value.empty() || others.empty() ? std::nullopt : std::optional(value == others);
+}
+
+// The confirmation of a changed order is a copy of the former one, and in its thread. So is one that was
+// copied for the next job: that one is for another order, project or house.
+bool is_same_job(const Json& one, const Json& other)
+{
+    constexpr std::array JOB{
+        "reference.purchase_order_ref", "reference.project_reference", "delivery.street"};
+    return is_same_order(one, other)
+        || (is_same(one, other, "doc.thread_id") == true && std::ranges::none_of(JOB, [&](const char* path) {
+               return is_same(one, other, path) == false;
+           }));
+}
+
 // A supplement has an order of its own, but bears what its customer calls the first one. Who has two jobs at
 // once names two orders, projects or houses.
 bool may_be_same_order(const Json& one, const Json& other)
 {
-    const auto is_same = [&](const char* path) -> std::optional<bool> {
-        const auto value = trimmed_at(one, path), others = trimmed_at(other, path);
-        return value.empty() || others.empty() ? std::nullopt : std::optional(value == others);
-    };
-    bool is_another = is_same("delivery.street") == false;
+    if (is_same_job(one, other))
+        return true;
+    bool is_another = is_same(one, other, "delivery.street") == false;
     for (const auto* path : {"reference.source_oc_id", "reference.source_offer_id",
              "reference.purchase_order_ref", "reference.project_reference"}) {
-        if (is_same(path) == true)
+        const auto same = is_same(one, other, path);
+        if (same == true)
             return true;
-        is_another = is_another || is_same(path) == false;
+        is_another = is_another || same == false;
     }
     return !is_another;
 }
@@ -116,7 +134,9 @@ std::vector<Place> InvoiceAmongOthers::deducted_by(Place chain) const
 std::vector<Place> InvoiceAmongOthers::of_same_order(
     const std::function<bool(Place)>& fits, SameOrder certainty) const
 {
-    const auto belongs = certainty == SameOrder::surely ? is_same_order : may_be_same_order;
+    const auto belongs = certainty == SameOrder::surely ? is_same_order
+        : certainty == SameOrder::even_changed          ? is_same_job
+                                                        : may_be_same_order;
     if (!belongs(invoice, invoice)) // it names none
         return {};
     std::map<std::string, Place> places;

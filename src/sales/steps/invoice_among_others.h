@@ -16,8 +16,9 @@ class SalesRepository;
 // Of an invoice in the rows.
 using Place = size_t;
 
-// Many type their invoices: nothing says then that two belong together, or that they don't.
-enum class SameOrder { surely, maybe };
+// A changed order has another confirmation than before. Many type their invoices: nothing says then that two
+// belong together, or that they don't.
+enum class SameOrder { surely, even_changed, maybe };
 
 // One invoice among all others, as they stand before it is issued. Repository and invoice must outlive it.
 struct InvoiceAmongOthers {

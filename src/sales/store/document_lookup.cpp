@@ -224,6 +224,10 @@ Json SalesRepository::build_template_from_snapshot(const Json& snapshot)
 {
     auto copy = snapshot;
     begin_draft(copy);
+    // A changed offer or order is the same business; the customer's next invoice is another one.
+    const auto thread = first_text(snapshot, {"doc.thread_id", "thread_id"});
+    if (document_type(snapshot) != DocumentType::INVOICE && !thread.empty())
+        set_path(copy, "doc.thread_id", thread);
     return copy;
 }
 

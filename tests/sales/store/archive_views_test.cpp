@@ -226,9 +226,11 @@ TEST_F(ArchiveViews, CopiesNeverCarryTheNumberOfTheirSource)
 
     for (const char* type : {"INVOICE", "OFFER", "OC"}) {
         auto source = document(type, "NR-1", "SENT");
+        source["doc"]["thread_id"] = "job";
         repository_.save_document_snapshot(source);
         const auto blank = SalesRepository::build_template_from_snapshot(source);
         EXPECT_EQ(blank.dump().find("NR-1"), std::string::npos) << type;
+        EXPECT_EQ(text_at(blank, "doc.thread_id"), type == std::string("INVOICE") ? "" : "job");
         EXPECT_EQ(blank["lines"], source["lines"]);
     }
 }

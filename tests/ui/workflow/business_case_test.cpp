@@ -10,6 +10,7 @@
 #include "sales/form/snapshot_builder.h"
 #include "sales/related/series.h"
 #include "sales/steps/follow_up.h"
+#include "sales/steps/issuing_facts.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 
@@ -18,6 +19,8 @@
 namespace orvedo::ui {
 
 using sales::EditorForm;
+using testing::Contains;
+using testing::Each;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -158,6 +161,32 @@ TEST_F(BusinessCase, TheFinalInvoiceAsksForWhatIsLeft)
     const auto letter = letter_of(invoice);
     EXPECT_EQ(letter["title"], "Schlussrechnung RE-2");
     EXPECT_EQ(letter["totals"].back()["amount"], "2.380,00");
+}
+
+TEST_F(BusinessCase, AChangedOrderStillHasItsDownPayment)
+{
+    EditorForm form;
+    form.current_doc_type = "OC";
+    form.positions = {position(1, 3000)};
+    const auto order = save_as(form, "CO-1", "CONFIRMED");
+    auto down_payment = converted({"OC", "CO-1", "INVOICE"});
+    down_payment.invoice_variant = "DOWN_PAYMENT";
+    down_payment.positions = {position(1, 1000)};
+    save_as(down_payment, "AR-1");
+
+    save_as(opened(sales::SalesRepository::build_template_from_snapshot(order)), "CO-2", "CONFIRMED");
+    auto last = converted({"OC", "CO-2", "INVOICE"});
+    for (const auto* variant : {"STANDARD", "FINAL_INVOICE"}) {
+        last.invoice_variant = variant;
+        EXPECT_THAT(sales::facts_before_issuing(repository_, save_as(last, variant, "DRAFT")),
+            Contains(HasSubstr("nicht abgezogen werden: AR-1 (1.190,00 EUR)")))
+            << variant;
+    }
+    last.invoice_variant = "STANDARD";
+    save_as(last, "RE-1");
+    EXPECT_THAT(sales::facts_before_issuing(repository_, save_as(last, "RE-2", "DRAFT")),
+        Each(Not(HasSubstr("AR-1"))))
+        << "it is billed each month";
 }
 
 TEST_F(BusinessCase, ACancellationLeavesTheInvoiceAsItIs)
