@@ -165,7 +165,7 @@ std::string corrected_since(const InvoiceAmongOthers& all, Place named)
             changes.push_back(rows[place].number);
     return changes.empty()
         ? std::string()
-        : fmt::format("Die Rechnung {} ist schon mit {} geändert. Diese hier ersetzt alles zusammen: Was "
+        : fmt::format("Die Rechnung {} ist schon mit {} korrigiert. Diese hier ersetzt alles zusammen: Was "
                       "damit geändert ist, muss auch hier stehen.",
             rows[named].number, join(changes, " und "));
 }

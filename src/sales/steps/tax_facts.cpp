@@ -1,9 +1,11 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/tax_hints.h"
 #include "sales/rules/final_check.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
+#include "sales/store/document_reader.h"
 #include "sales/worth/preceding.h"
 
 #include <algorithm>
@@ -33,13 +35,63 @@ std::string taxed_for_firm_abroad(const Json& invoice)
             vat_id, is_small ? "" : ", für Waren K");
 }
 
+bool leaves_tax_to_customer(const Json& invoice)
+{
+    return std::ranges::any_of(list_at(invoice, "lines"), [&](const Json& line) {
+        return !is_taxed(line) && recipient_owes_tax(vat_category_of(line, invoice));
+    });
+}
+
+// At home only firms can owe it, such as builders for building work. The invoice may be a copy of one of
+// theirs. Whoever has owed it before is a firm, though nobody has stored its numbers. Abroad the number must
+// be there.
+std::string owed_by_private_customer(const InvoiceAmongOthers& all)
+{
+    const auto country = first_text(all.invoice, {"buyer.country_code", "buyer.country"});
+    if (!first_text(all.invoice, {"buyer.vat_id", "buyer.tax_no"}).empty()
+        || reverse_charge_hint(country) != reverse_charge_hint("DE") || is_small_business(all.invoice)
+        || !leaves_tax_to_customer(all.invoice))
+        return {};
+    std::vector<std::string> his;
+    for (Place place = 0; place < all.rows.size(); ++place)
+        if (const auto& row = all.rows[place];
+            is_issued(row.status) && all.stands(place) && !is_refund(row) && all.is_same_customer(row))
+            his.push_back(row.id);
+    bool has_owed = false;
+    read_documents(all.repository, DocumentType::INVOICE, his,
+        [&](const std::string&, const Json& other) { has_owed = has_owed || leaves_tax_to_customer(other); });
+    if (has_owed)
+        return {};
+    return "Auf der Rechnung steht, dass der Kunde die Umsatzsteuer schuldet (§ 13b UStG). Das gilt nur für "
+           "Firmen, und zu ihm ist weder USt-IdNr. noch Steuernummer gespeichert. Ist er eine Privatperson, "
+           "wählen Sie bitte im Dokumenteditor in den Details der Position die „VAT-Kategorie“ S und danach "
+           "den Steuersatz: Sonst schuldet die eigene Firma die Steuer.";
+}
+
+// Whoever gives back tax that he never charged loses it.
+std::string credited_without_charge(const InvoiceAmongOthers& all)
+{
+    const auto tax = signed_cents(all.own, all.own.tax);
+    const auto is_charged = [&](Place place) {
+        return !all.chains.invoices[place].replaced_by
+            && signed_amount(all.rows[place], all.rows[place].tax) > 0;
+    };
+    if (!all.named || tax >= 0
+        || std::ranges::any_of(all.chains.members(all.chain_of(*all.named)), is_charged))
+        return {};
+    return fmt::format(
+        "Die Rechnung {} enthält keine Umsatzsteuer, hier werden aber {} davon gutgeschrieben. "
+        "Wählen Sie bitte bei den Positionen dieselbe Steuer wie dort.",
+        all.rows[*all.named].number, money(tax, all.own.currency));
+}
+
 }
 
 Facts tax_facts(const InvoiceAmongOthers& all)
 {
-    Facts facts{taxed_beside_reverse_charge(all.invoice)};
+    Facts facts{taxed_beside_reverse_charge(all.invoice), credited_without_charge(all)};
     if (!is_refund(all.own)) // it is taxed as that one was
-        facts.push_back(taxed_for_firm_abroad(all.invoice));
+        facts.insert(facts.end(), {taxed_for_firm_abroad(all.invoice), owed_by_private_customer(all)});
     return facts;
 }
 

@@ -304,7 +304,7 @@ TEST_F(ChangeStatusTest, NamesDownPaymentsThatAFinalInvoiceForgets)
     EXPECT_THAT(
         question(save("AR-3", "DRAFT", "DOWN_PAYMENT", {}, Json::array(), "AB-1")), Not(HasSubstr("AR-1")));
 
-    const Json paid = {{{"invoice_reference", "ar 1"}, {"amount_gross", 4782.14}, {"tax_rate", 19}}};
+    const Json paid = {{{"invoice_reference", "ar 1"}, {"amount_gross", 4782.14}, {"amount_tax", 476.14}}};
     EXPECT_THAT(question(save("SR-2", "DRAFT", "FINAL_INVOICE", {}, paid, "AB-1")), Not(HasSubstr("AR-1")));
     ASSERT_EQ(issue("SR-2"), "");
     EXPECT_THAT(question(forgetful), Not(HasSubstr("AR-1"))) << "deducted in another invoice";
@@ -339,6 +339,7 @@ TEST_F(ChangeStatusTest, AsksBeforeMoneyIsDeductedThatNobodyAskedForOrTwice)
     };
     auto down_payment = save("AR-1", "DRAFT", "DOWN_PAYMENT");
     set_path(down_payment, "amounts.total_gross", 595);
+    set_path(down_payment, "amounts.tax_total", 95);
     repository_.save_document_snapshot(down_payment);
     const auto first = save("SR-1", "DRAFT", "FINAL_INVOICE", {}, deducting("AR-1"));
     EXPECT_THAT(question(first), HasSubstr("Abgezogen wird AR-1. Diese Rechnung ist noch ein Entwurf"));

@@ -38,8 +38,10 @@ protected:
     static EditorForm deducting(
         EditorForm form, std::initializer_list<std::pair<const char*, const char*>> paid)
     {
-        for (const auto& [gross, number] : paid)
+        for (const auto& [gross, number] : paid) {
             test::prepay(form, gross, number);
+            form.prepay_rows.back().tax_rate = "0";
+        }
         return form;
     }
     static EditorForm ordered(EditorForm form, const char* confirmation, const char* of_customer = "")
@@ -125,6 +127,60 @@ TEST_F(IssuingFacts, AFirmInAnotherEuCountryMayOweTheTaxItself)
         }
 }
 
+TEST_F(IssuingFacts, AtHomeOnlyFirmsOweTheTax)
+{
+    const auto drywall = [](const char* number, const char* variant = "STANDARD") {
+        auto form = invoice(number, 0, variant);
+        form.positions = {test::position("Trockenbau", 1, 100, 0, "AE")};
+        return form;
+    };
+    for (const auto member : {&BuyerForm::vat_id, &BuyerForm::tax_no}) {
+        EXPECT_THAT(facts(drywall("RE-1")), HasSubstr("Ist er eine Privatperson"));
+        parties_.buyer.*member = "DE136695976";
+        EXPECT_EQ(facts(drywall("RE-1")), "");
+        (parties_.buyer.*member).clear();
+    }
+    issue(drywall("RE-1"));
+    EXPECT_EQ(facts(drywall("RE-2")), "") << "once is enough";
+    issue(naming(drywall("ST-1", "CANCELLATION_INVOICE"), "RE-1"));
+    EXPECT_THAT(facts(drywall("RE-2")), HasSubstr("Ist er eine Privatperson")) << "RE-1 was wrong";
+}
+
+TEST_F(IssuingFacts, ACreditGivesNoTaxBackThatWasNeverCharged)
+{
+    issue(invoice("RE-1", 1000));
+    issue(naming(invoice("GS-1", 10, "CREDIT_NOTE"), "RE-1"));
+    for (const auto& [variant, total] : {std::pair("CREDIT_NOTE", 100), {"CORRECTION_INVOICE", -100}}) {
+        auto credit = naming(invoice("GS-2", total, variant), "RE-1");
+        EXPECT_EQ(facts(credit), "");
+        credit.positions[0].tax_rate = 19;
+        credit.positions[0].vat_category = "S";
+        EXPECT_THAT(facts(credit), HasSubstr("RE-1 enthält keine Umsatzsteuer, hier werden aber 19,00 EUR"));
+    }
+}
+
+TEST_F(IssuingFacts, ADeductedDownPaymentKeepsItsTax)
+{
+    issue(invoice("AR-1", 500, "DOWN_PAYMENT"));
+    auto mixed = invoice("AR-2", 0, "DOWN_PAYMENT");
+    mixed.positions = {test::position("Speisen", 1, 300, 7), test::position("Getränke", 1, 100, 19)};
+    issue(mixed);
+    const auto facts_of = [&](std::vector<std::array<const char*, 3>> rows) {
+        auto last = invoice("SR-1", 0, "FINAL_INVOICE");
+        last.positions = {test::position("Feier", 1, 2000, 19)};
+        for (const auto& [gross, number, rate] : rows) {
+            test::prepay(last, gross, number);
+            last.prepay_rows.back().tax_rate = rate;
+        }
+        return facts(last);
+    };
+    EXPECT_THAT(facts_of({{"500", "AR-1", "19"}, {"440", "AR-2", "19"}}),
+        AllOf(HasSubstr(
+                  "AR-1 stecken 0,00 EUR Umsatzsteuer, im Dokumenteditor unter „Abschläge“ sind es 79,83"),
+            HasSubstr("AR-2 stecken 40,00 EUR")));
+    EXPECT_EQ(facts_of({{"500", "AR-1", "0"}, {"321", "AR-2", "7"}, {"119", "AR-2", "19"}}), "");
+}
+
 TEST_F(IssuingFacts, DownPaymentsAreForgottenHoweverTheyWereWritten)
 {
     issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
@@ -180,6 +236,7 @@ TEST_F(IssuingFacts, MostCustomersPayTheSameSumEachTime)
         form.doc_date = to_iso(add_days(today(), day));
         return form;
     };
+    issue(on(-40, deducting(invoice("RE-1", 3000), {{"1000", ""}}))); // for which no invoice had asked
     issue(on(-30, invoice("AR-1", 1000, "DOWN_PAYMENT")));
     issue(on(-20, deducting(invoice("SR-1", 5000, "FINAL_INVOICE"), {{"1000", ""}})));
     issue(on(-10, invoice("AR-2", 1000, "DOWN_PAYMENT")));
@@ -308,6 +365,35 @@ TEST_F(IssuingFacts, NobodyGetsMoreBackThanHeOwes)
     EXPECT_THAT(facts(naming(invoice("GS-2", 50, "CREDIT_NOTE"), "RE-2")),
         HasSubstr("RE-2 ist schon storniert und braucht keine Gutschrift mehr"));
     EXPECT_THAT(facts(naming(invoice("KR-2", 1000, "CORRECTION_INVOICE"), "ST-2")), HasSubstr("ST-2 gibt"));
+}
+
+TEST_F(IssuingFacts, WhatIsArchivedAsPaidIsNotClaimedAgainWithoutAWord)
+{
+    const auto archive = [&](const char* number) {
+        change_status(repository_, {"INVOICE", number, "FINAL", "ARCHIVED", {}});
+    };
+    for (const auto* variant : {"CANCELLATION_INVOICE", "CREDIT_NOTE"}) {
+        const auto number = fmt::format("RE-{}", variant), wrong = "GS-" + number;
+        issue(invoice(number.c_str(), 100));
+        archive(number.c_str());
+        issue(naming(invoice(wrong.c_str(), 100, variant), number.c_str()));
+        auto undone = naming(invoice("ST-1", 100, "CANCELLATION_INVOICE"), wrong.c_str());
+        EXPECT_THAT(facts(undone), HasSubstr("archiviert, obwohl ihr keine Zahlung zugeordnet ist"));
+        EXPECT_EQ(facts(deducting(undone, {{"100", ""}})), "") << "the way out";
+        archive(wrong.c_str());
+        EXPECT_EQ(facts(undone), "") << "it was paid out";
+    }
+}
+
+TEST_F(IssuingFacts, TheCancellationOfAPartLeavesTheRest)
+{
+    issue(invoice("RE-1", 100));
+    issue(naming(invoice("ST-1", 20, "CANCELLATION_INVOICE"), "RE-1"));
+    EXPECT_EQ(facts(naming(invoice("ST-2", 80, "CANCELLATION_INVOICE"), "RE-1")), "");
+    EXPECT_THAT(facts(naming(invoice("ST-2", 100, "CANCELLATION_INVOICE"), "RE-1")),
+        HasSubstr("schon gutgeschrieben: ST-1 (20,00 EUR). Der Kunde bekäme 20,00 EUR zu viel"));
+    EXPECT_THAT(facts(naming(invoice("KR-1", 100, "CORRECTION_INVOICE"), "RE-1")),
+        HasSubstr("RE-1 ist schon mit ST-1 korrigiert"));
 }
 
 TEST_F(IssuingFacts, ASeriesMayBeginOnTheDayOfTheInvoiceThatWasMarkedForIt)

@@ -399,11 +399,11 @@ public:
 
     void do_something()
     {
-        void (RandomBusiness::*const deeds[])() = {&RandomBusiness::invoice, &RandomBusiness::ask_for_a_part,
-            &RandomBusiness::finish, &RandomBusiness::credit, &RandomBusiness::correct,
-            &RandomBusiness::cancel, &RandomBusiness::cancel, &RandomBusiness::cancel_a_part,
-            &RandomBusiness::write_anew,
-            &RandomBusiness::receive_money, &RandomBusiness::give_back, &RandomBusiness::hand_over_one};
+        void (RandomBusiness::*const deeds[])()
+            = {&RandomBusiness::invoice, &RandomBusiness::ask_for_a_part, &RandomBusiness::finish,
+                &RandomBusiness::credit, &RandomBusiness::correct, &RandomBusiness::cancel,
+                &RandomBusiness::cancel, &RandomBusiness::cancel_a_part, &RandomBusiness::write_anew,
+                &RandomBusiness::receive_money, &RandomBusiness::give_back, &RandomBusiness::hand_over_one};
         (this->*deeds[below(std::size(deeds))])();
     }
     // To the tax adviser, once; what the books hold then.
