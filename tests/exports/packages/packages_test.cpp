@@ -304,6 +304,17 @@ TEST_F(PackagesTest, HoldExactlyWhatWasPicked)
     EXPECT_THROW(export_belegpaket_zip(into("x.zip"), "BRIEF", {"1"}), ExportError);
 }
 
+TEST_F(PackagesTest, TellRemindersFromTheirInvoice)
+{
+    run("INSERT INTO dunning_events (id, invoice_id, stage, action) VALUES (1, 'RE-1', 1, 'GENERATED'),"
+        " (2, 'RE-1', 2, 'GENERATED')");
+    const auto outcome = export_belegpaket_zip(into("mahnungen.zip"), "DUNNING", {"1", "2"});
+    EXPECT_TRUE(safe_extract_zip(outcome.path, data_.scratch() / "out"));
+    const auto root = fs::directory_iterator(data_.scratch() / "out")->path();
+    EXPECT_THAT(names(root / "snapshots"),
+        ElementsAre("Mahnung Stufe 1 (zu RE-1).snapshot.json", "Mahnung Stufe 2 (zu RE-1).snapshot.json"));
+}
+
 TEST_F(PackagesTest, PackTheRestWhenOneDocumentFails)
 {
     // Two versions with one id want the same place for their files.
