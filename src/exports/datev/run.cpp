@@ -403,6 +403,10 @@ void DatevExport::leave_out_refused()
 void DatevExport::add_dunning_fees(const std::unordered_set<std::string>& exported)
 {
     const auto& fee_account = settings_.dunning_fee_account;
+    if (!is_account(fee_account))
+        return block("DATEV_DUNNING_FEE_ACCOUNT_INVALID",
+            "Erlöskonto Mahngebühren „" + fee_account + "“ besteht nicht nur aus Ziffern.",
+            "datev.extf700.dunning_fee_account");
     if (layout_.is_full() && fee_account.size() > static_cast<size_t>(settings_.account_length))
         return block("DATEV_DUNNING_FEE_ACCOUNT_TOO_LONG",
             "Erlöskonto Mahngebühren " + fee_account + " ist länger als die Sachkontenlänge.",
