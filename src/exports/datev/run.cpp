@@ -671,10 +671,12 @@ ExportResult export_datev_extf700(const ExportJob& job, const DatevRunOptions& o
     const auto names = datev_file_names(target, options.enforce_buchungen_suffix);
     DatevExport::Written written;
     try {
-        // The long part first: until it is done, nothing stands at the target.
+        // The long part first: until it is done, nothing stands at the target. Once it is, the rest takes a
+        // moment: given up now, the export would leave a package that no later run knows.
         if (pack)
             written.zip = pack(run);
-        job.check_cancelled();
+        else
+            job.check_cancelled();
         write_files(names, run.render_master_data(), run.render_bookings());
         written.csv = names.bookings;
         written.stammdaten_csv = names.master_data;
