@@ -166,7 +166,9 @@ std::string place_in_settings(const std::vector<DatevIssue>& issues)
 {
     const bool is_there = std::ranges::any_of(
         issues, [](const DatevIssue& issue) { return issue.field_path.starts_with("datev.extf700."); });
-    return is_there ? "Die Angaben gehören in die Einstellungen unter „DATEV Export“." : "";
+    return is_there ? "Die Angaben gehören in die Einstellungen unter „DATEV Export“. Sie gelten, sobald sie "
+                      "gespeichert sind."
+                    : "";
 }
 
 DatevSettings::DatevSettings(const Json& settings) : block(object_at(settings, "datev.extf700"))

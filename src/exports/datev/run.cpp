@@ -165,7 +165,8 @@ void DatevExport::read_invoices()
         warn("DATEV_MANDANT_ID_MISSING",
             fmt::format(
                 "Rechnungen im Zeitraum, die zu keiner gespeicherten Firma gehören: {} ({}). Sie fehlen im "
-                "Export. Bitte ihre Firma unter deren damaligem Namen anlegen oder alle Firmen exportieren.",
+                "Export. Bitte ihre Firma unter deren damaligem Namen anlegen oder bei „Firma“ „Alle“ "
+                "wählen.",
                 of_no_company_.size(), join(first_few(of_no_company_), ", ")),
             "doc.mandant_id");
     if (!options_.books)
@@ -226,7 +227,8 @@ void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>&
         warn("DATEV_DEBTOR_ACCOUNT_SHARED",
             fmt::format("Mehrere Kunden haben dasselbe Debitorenkonto: {}. In den Büchern lässt sich nicht "
                         "trennen, wer was schuldet. Ist es kein Sammelkonto, leeren Sie bitte bei einem von "
-                        "ihnen das Feld „DATEV Debitor“: Der nächste Export vergibt ein neues.",
+                        "ihnen das Feld „DATEV Debitor“: Seine neuen Rechnungen bekommen dann ein eigenes. "
+                        "Frühere können auf dem alten bleiben; bitte sagen Sie es Ihrem Steuerberater.",
                 join(first_few(shared), "; ")),
             "customer.datev_debtor_number");
     const auto again = std::ranges::count_if(

@@ -126,7 +126,8 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
             "Eingangsbeleg P-weg (Papier & Söhne): Dazu wurde nie ein PDF gespeichert"));
     EXPECT_THAT(outcome.lines,
         testing::IsSupersetOf({"- [DATEV_CLIENT_NUMBER_MISSING] Mandantennummer fehlt.",
-            "Die Angaben gehören in die Einstellungen unter „DATEV Export“."}));
+            "Die Angaben gehören in die Einstellungen unter „DATEV Export“. Sie gelten, sobald sie "
+            "gespeichert sind."}));
     EXPECT_THAT(outcome.warnings, ElementsAre("Die DATEV-Buchungen fehlen im Paket: Mandantennummer fehlt."));
     const auto root = unpacked(outcome.path);
     EXPECT_FALSE(fs::exists(root / "datev"));
