@@ -18,7 +18,6 @@
 #include "platform/file.h"
 
 #include <algorithm>
-#include <array>
 #include <fmt/format.h>
 
 namespace orvedo::exports {
@@ -57,6 +56,25 @@ std::vector<std::string> first_few(std::vector<std::string> names)
 bool lies_in_invoice(const DatevIssue& issue)
 {
     return issue.field_path.starts_with("invoice") || issue.field_path.starts_with("snapshot");
+}
+
+// The tax on a down payment goes by its payment, a change of an invoice by its own date.
+bool belongs_to_last_year(const DatevInvoiceData& invoice)
+{
+    const auto& amounts = invoice.booked.amounts;
+    return (amounts.variant == "STANDARD" || amounts.variant == "FINAL_INVOICE") && invoice.served_until
+        && invoice.served_until->year() < invoice.invoice_date->year() && amounts.total > Decimal()
+        && !amounts.is_small_business;
+}
+
+// As the warnings name it; empty with VAT.
+std::string reason_without_vat(const BookedAmounts& amounts, const RateAmount& amount)
+{
+    if (amounts.is_small_business)
+        return "§ 19";
+    if (amount.untaxed.empty())
+        return {};
+    return text_or(untaxed_as(amount), amount.untaxed == "Z" ? "Nullsteuersatz" : "steuerfrei im Inland");
 }
 
 fs::path history_folder(const ExportResult& result)
@@ -172,6 +190,13 @@ void DatevExport::read_invoices()
     if (!options_.books)
         return;
     leave_out_refused();
+    if (!served_last_year_.empty())
+        warn("DATEV_SERVED_LAST_YEAR",
+            fmt::format("Rechnungen über Leistungen des Vorjahres: {} ({}). Gebucht sind sie zum "
+                        "Rechnungsdatum. Umsatz und Umsatzsteuer können ins alte Jahr gehören: Bitte sagen "
+                        "Sie es Ihrem Steuerberater.",
+                served_last_year_.size(), join(first_few(served_last_year_), ", ")),
+            "invoice.service_date");
     warn_of_double_bookings(exported);
     warn_of_one_account_for_all();
     warn_of_forgotten_invoices(invoices, all, exported);
@@ -249,9 +274,7 @@ void DatevExport::warn_of_one_account_for_all()
         kinds.push_back(reason + " (" + join(first_few({numbers.begin(), numbers.end()}), ", ") + ")");
     constexpr const char* OF_EXPORTS = "8120"; // in the settings until somebody changes it
     const auto account = trimmed(as_text(get(settings_.revenue_accounts_by_vat, "0.0")));
-    if (kinds.size() == 1 && account == OF_EXPORTS
-        && std::ranges::any_of(std::array{"AE", "K", "O"},
-            [&](const char* category) { return untaxed_.contains(untaxed_as({.untaxed = category})); }))
+    if (kinds.size() == 1 && account == OF_EXPORTS && !untaxed_.contains(untaxed_as({.untaxed = "G"})))
         warn("DATEV_UNTAXED_ON_ONE_ACCOUNT",
             fmt::format(
                 "Umsätze ohne Umsatzsteuer stehen auf dem Konto {}, das für Ausfuhren gilt: {}. Bitte "
@@ -352,9 +375,12 @@ bool DatevExport::book(const DatevInvoiceData& invoice)
     }
     append(result_.warnings, remarks_on(invoice));
     append(result_.warnings, std::move(mapped.warnings));
+    if (belongs_to_last_year(invoice))
+        served_last_year_.push_back(invoice.invoice_number);
     for (const auto& amount : invoice.booked.amounts.rates)
-        if (!amount.untaxed.empty() && !amount.gross.is_zero())
-            untaxed_[text_or(untaxed_as(amount), "andere")].insert(invoice.invoice_number);
+        if (const auto reason = reason_without_vat(invoice.booked.amounts, amount);
+            !reason.empty() && !amount.gross.is_zero())
+            untaxed_[reason].insert(invoice.invoice_number);
     for (auto& row : mapped.rows) {
         row.konto = account;
         rows_.push_back(std::move(row));
