@@ -325,8 +325,8 @@ void DatevExport::warn_of_forgotten_invoices(BookedInvoices& invoices, std::span
     if (!late.empty())
         warn(FORGOTTEN,
             fmt::format(
-                "Ältere Rechnungen, die noch kein Export übergeben hat: {} ({}). Bitte ihren Zeitraum mit "
-                "„Nur Delta“ nachholen.",
+                "Ältere Rechnungen, die noch kein Export übergeben hat: {} ({}). Bitte ihren Zeitraum im "
+                "DATEV-Bereich mit „Nur Delta“ nachholen.",
                 late.size(), join(first_few(late), ", ")),
             "date_range");
     if (!refused.empty())
@@ -468,7 +468,7 @@ void DatevExport::add_dunning_fees(const std::unordered_set<std::string>& export
     if (!late.empty())
         warn(FORGOTTEN,
             fmt::format("Ältere Mahngebühren, die noch kein Export übergeben hat: {} ({}). Bitte ihren "
-                        "Zeitraum mit „Nur Delta“ nachholen.",
+                        "Zeitraum im DATEV-Bereich mit „Nur Delta“ nachholen.",
                 late.size(), join(first_few(late), ", ")),
             "date_range");
 }

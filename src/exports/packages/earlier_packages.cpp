@@ -60,8 +60,8 @@ Ids read_booked_with_files(const ExportJob& job)
 {
     auto db = job.source.store->conn();
     SQLite::Statement rows(db,
-        "SELECT doc_id FROM datev_export_items JOIN datev_export_runs USING (export_id) WHERE zip_path <> "
-        "''");
+        "SELECT doc_id FROM datev_export_items JOIN datev_export_runs USING (export_id)"
+        " WHERE zip_path <> ''");
     Ids ids;
     while (rows.executeStep())
         ids.insert(rows.getColumn(0).getString());
