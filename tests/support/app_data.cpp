@@ -12,11 +12,20 @@ namespace {
 
 constexpr const char* APPDATA_VARIABLE = "LOCALAPPDATA";
 
+// Official packages have long names, and the program refuses paths that Windows could not open.
+std::filesystem::path new_short_folder()
+{
+    constexpr size_t LONGEST = 30;
+    constexpr size_t DIGITS = 8;
+    const auto usual = std::filesystem::temp_directory_path();
+    return (usual.native().size() > LONGEST ? "/tmp" : usual)
+        / ("orvedo-test-" + random_uuid().substr(0, DIGITS));
+}
+
 }
 
 TemporaryAppData::TemporaryAppData()
-    : folder_(std::filesystem::temp_directory_path() / ("orvedo-test-" + random_uuid())),
-      former_(platform::environment(APPDATA_VARIABLE))
+    : folder_(new_short_folder()), former_(platform::environment(APPDATA_VARIABLE))
 {
     std::filesystem::create_directories(scratch());
     ::setenv(APPDATA_VARIABLE, folder_.c_str(), 1);

@@ -119,7 +119,7 @@ private:
                 while (rows[done].id != id) // of the oldest versions
                     add_invoice(rows[done++], {});
                 job_.report("Rechnungen werden gelesen", done, rows.size());
-                add_invoice(rows[done++], object_at(invoice, "buyer"));
+                add_invoice(rows[done++], invoice);
                 for (const auto& line : list_at(invoice, "lines"))
                     add_article("", line);
             });
@@ -131,9 +131,9 @@ private:
                 [&](const Json& line) { add_article(text_at(line, "id"), line); });
     }
 
-    void add_invoice(const sales::ArchiveRow& row, const Json& buyer)
+    void add_invoice(const sales::ArchiveRow& row, const Json& invoice)
     {
-        const auto* customer = known_.find(row.customer_number, row.customer, buyer);
+        const auto* customer = known_.find(row.customer_number, row.customer, object_at(invoice, "buyer"));
         const auto customer_id = customer ? known_.id_of(*customer) : row.customer_number;
         double deducted = 0.0;
         for (const auto& payment : row.deducted)
@@ -145,7 +145,10 @@ private:
             {"debtor_number", customer ? customer->datev_debtor_number : ""}, {"type_code", row.type_code},
             {"preceding_invoice", row.preceding_number}, {"preceding_effect", row.preceding_effect},
             {"amount_deducted", signed_amount(row, deducted)},
-            {"amount_revenue", booked_.revenue(row.id).to_double()}});
+            {"amount_revenue", booked_.revenue(row.id).to_double()},
+            {"seller_name", trimmed_at(invoice, "seller.name")},
+            {"seller_vat_id", trimmed_at(invoice, "seller.vat_id")},
+            {"seller_tax_number", trimmed_at(invoice, "seller.tax_no")}});
         if (!customer) {
             tables_.skipped.push_back(row.number);
             return;
@@ -231,6 +234,7 @@ std::string readme(const ExportJob& job, const IdeaOptions& options, const IdeaT
            "- amount_deducted: Anzahlungen (brutto), die auf der Rechnung abgezogen sind\n"
            "- amount_revenue: der Umsatz (brutto), den der DATEV-Export für sie bucht. Es fehlt darin, was "
            "schon mit einer Abschlagsrechnung oder der ersetzten Rechnung gebucht ist.\n"
+           "- seller_name, seller_vat_id, seller_tax_number: die Firma, die sie ausgestellt hat\n"
            "\n## Hinweise\n"
            "- Dieser Export stellt die reale IDEA-/Z3-Prüfdatenbasis bereit (kein separater Fake-Z3-Modus).\n"
            "- UTF-8, Datum ISO 8601\n- checksums.sha256 enthält manifest.json, aber nicht sich selbst\n";

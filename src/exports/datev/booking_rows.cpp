@@ -179,6 +179,10 @@ private:
         if (account.empty())
             return block_rate("DATEV_REVENUE_ACCOUNT_MISSING", "Erlöskonto", amount.vat_rate,
                 "datev.extf700.revenue_accounts_by_vat");
+        if (!is_account(account))
+            return block("DATEV_REVENUE_ACCOUNT_INVALID",
+                "Erlöskonto „" + account + "“ besteht nicht nur aus Ziffern.",
+                "datev.extf700.revenue_accounts_by_vat");
         if (full_ && account.size() > static_cast<size_t>(settings_.account_length))
             return block("DATEV_REVENUE_ACCOUNT_TOO_LONG",
                 "Erlöskonto " + account + " ist länger als die Sachkontenlänge.",

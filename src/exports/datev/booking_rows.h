@@ -19,6 +19,7 @@ struct DatevInvoiceData {
     std::string snapshot_id;
     std::string invoice_number;
     std::optional<Date> invoice_date;
+    std::optional<Date> served_until; // when the work was done
     std::string currency = "EUR";
     std::string status;
     std::string mandant_label; // the company that has written it

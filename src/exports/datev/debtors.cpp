@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <fmt/format.h>
 #include <set>
 
 namespace orvedo::exports {
@@ -131,9 +132,10 @@ std::string DebtorAccounts::next_account(const DatevInvoiceData& invoice, std::v
     if (is_debtor_account(account, account_length_))
         return account;
     issues.push_back({"DATEV_DEBTOR_NUMBER_GENERATION_OVERFLOW",
-        "Auto-generierte Debitorennummer passt nicht zur Sachkontenlänge. Bitte in den DATEV-Einstellungen "
-        "einen niedrigeren Debitor-Start wählen.",
-        "datev.extf700.debtor_start_number"});
+        fmt::format("Nach dem Debitorenkonto {} gibt es kein höheres mehr. Bitte tragen Sie beim Kunden ({}) "
+                    "unter „DATEV Debitor“ selbst eines ein.",
+            --highest_, who),
+        FIELD});
     return {};
 }
 

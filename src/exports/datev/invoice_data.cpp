@@ -35,6 +35,8 @@ DatevInvoiceData read_datev_invoice(
     invoice.snapshot_id = trimmed_at(snapshot, "meta.snapshot_id");
     invoice.invoice_number = text_or(sales::document_number(snapshot), id);
     invoice.invoice_date = parse_date(sales::document_date(snapshot).substr(0, 10));
+    invoice.served_until
+        = parse_date(first_of(snapshot, {"invoice.service_period_end", "invoice.service_date"}));
     invoice.currency = sales::document_currency(snapshot);
     invoice.mandant_label = first_of(snapshot, {"seller.company_name", "seller.name"});
     invoice.customer_number = first_of(snapshot,

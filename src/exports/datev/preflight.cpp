@@ -99,7 +99,7 @@ private:
         const auto code = std::string(identity.code);
         if (number.empty())
             return block(identity.key, code + "_MISSING", name + " fehlt.");
-        if (!std::ranges::all_of(number, [](unsigned char c) { return std::isdigit(c); }))
+        if (!is_account(number))
             return block(identity.key, code + "_INVALID", name + " muss numerisch sein.");
         const auto value = parse_integer(number);
         if (!value || *value < identity.lowest || *value > identity.highest)
@@ -166,7 +166,9 @@ std::string place_in_settings(const std::vector<DatevIssue>& issues)
 {
     const bool is_there = std::ranges::any_of(
         issues, [](const DatevIssue& issue) { return issue.field_path.starts_with("datev.extf700."); });
-    return is_there ? "Die Angaben gehören in die Einstellungen unter „DATEV Export“." : "";
+    return is_there ? "Die Angaben gehören in die Einstellungen unter „DATEV Export“. Sie gelten, sobald sie "
+                      "gespeichert sind."
+                    : "";
 }
 
 DatevSettings::DatevSettings(const Json& settings) : block(object_at(settings, "datev.extf700"))
@@ -208,11 +210,15 @@ std::string normalize_datev_encoding_mode(std::string_view mode)
     return name == "utf8_bom" ? "utf-8-sig" : name;
 }
 
+bool is_account(std::string_view number)
+{
+    return !number.empty() && number.find_first_not_of("0123456789") == number.npos;
+}
+
 bool is_debtor_account(std::string_view number, int account_length)
 {
-    return number.size() == static_cast<size_t>(account_length) + 1 && number.front() >= '1'
-        && number.front() <= '6'
-        && std::ranges::all_of(number, [](unsigned char c) { return std::isdigit(c); });
+    return is_account(number) && number.size() == static_cast<size_t>(account_length) + 1
+        && number.front() >= '1' && number.front() <= '6';
 }
 
 }

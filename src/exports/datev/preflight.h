@@ -52,6 +52,8 @@ struct DatevSettings {
 // Today's name of an encoding; an unknown one in small letters.
 std::string normalize_datev_encoding_mode(std::string_view mode);
 
+// Digits alone: with zeros behind it, "8.400" would become another account.
+bool is_account(std::string_view number);
 // Customers' accounts are one digit longer than ledger accounts and begin with 1 to 6.
 bool is_debtor_account(std::string_view number, int account_length);
 

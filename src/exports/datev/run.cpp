@@ -18,7 +18,6 @@
 #include "platform/file.h"
 
 #include <algorithm>
-#include <array>
 #include <fmt/format.h>
 
 namespace orvedo::exports {
@@ -57,6 +56,25 @@ std::vector<std::string> first_few(std::vector<std::string> names)
 bool lies_in_invoice(const DatevIssue& issue)
 {
     return issue.field_path.starts_with("invoice") || issue.field_path.starts_with("snapshot");
+}
+
+// The tax on a down payment goes by its payment, a change of an invoice by its own date.
+bool belongs_to_last_year(const DatevInvoiceData& invoice)
+{
+    const auto& amounts = invoice.booked.amounts;
+    return (amounts.variant == "STANDARD" || amounts.variant == "FINAL_INVOICE") && invoice.served_until
+        && invoice.served_until->year() < invoice.invoice_date->year() && amounts.total > Decimal()
+        && !amounts.is_small_business;
+}
+
+// As the warnings name it; empty with VAT.
+std::string reason_without_vat(const BookedAmounts& amounts, const RateAmount& amount)
+{
+    if (amounts.is_small_business)
+        return "§ 19";
+    if (amount.untaxed.empty())
+        return {};
+    return text_or(untaxed_as(amount), amount.untaxed == "Z" ? "Nullsteuersatz" : "steuerfrei im Inland");
 }
 
 fs::path history_folder(const ExportResult& result)
@@ -165,12 +183,20 @@ void DatevExport::read_invoices()
         warn("DATEV_MANDANT_ID_MISSING",
             fmt::format(
                 "Rechnungen im Zeitraum, die zu keiner gespeicherten Firma gehören: {} ({}). Sie fehlen im "
-                "Export. Bitte ihre Firma unter deren damaligem Namen anlegen oder alle Firmen exportieren.",
+                "Export. Bitte ihre Firma unter deren damaligem Namen anlegen oder bei „Firma“ „Alle“ "
+                "wählen.",
                 of_no_company_.size(), join(first_few(of_no_company_), ", ")),
             "doc.mandant_id");
     if (!options_.books)
         return;
     leave_out_refused();
+    if (!served_last_year_.empty())
+        warn("DATEV_SERVED_LAST_YEAR",
+            fmt::format("Rechnungen über Leistungen des Vorjahres: {} ({}). Gebucht sind sie zum "
+                        "Rechnungsdatum. Umsatz und Umsatzsteuer können ins alte Jahr gehören: Bitte sagen "
+                        "Sie es Ihrem Steuerberater.",
+                served_last_year_.size(), join(first_few(served_last_year_), ", ")),
+            "invoice.service_date");
     warn_of_double_bookings(exported);
     warn_of_one_account_for_all();
     warn_of_forgotten_invoices(invoices, all, exported);
@@ -226,7 +252,8 @@ void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>&
         warn("DATEV_DEBTOR_ACCOUNT_SHARED",
             fmt::format("Mehrere Kunden haben dasselbe Debitorenkonto: {}. In den Büchern lässt sich nicht "
                         "trennen, wer was schuldet. Ist es kein Sammelkonto, leeren Sie bitte bei einem von "
-                        "ihnen das Feld „DATEV Debitor“: Der nächste Export vergibt ein neues.",
+                        "ihnen das Feld „DATEV Debitor“: Seine neuen Rechnungen bekommen dann ein eigenes. "
+                        "Frühere können auf dem alten bleiben; bitte sagen Sie es Ihrem Steuerberater.",
                 join(first_few(shared), "; ")),
             "customer.datev_debtor_number");
     const auto again = std::ranges::count_if(
@@ -247,9 +274,7 @@ void DatevExport::warn_of_one_account_for_all()
         kinds.push_back(reason + " (" + join(first_few({numbers.begin(), numbers.end()}), ", ") + ")");
     constexpr const char* OF_EXPORTS = "8120"; // in the settings until somebody changes it
     const auto account = trimmed(as_text(get(settings_.revenue_accounts_by_vat, "0.0")));
-    if (kinds.size() == 1 && account == OF_EXPORTS
-        && std::ranges::any_of(std::array{"AE", "K", "O"},
-            [&](const char* category) { return untaxed_.contains(untaxed_as({.untaxed = category})); }))
+    if (kinds.size() == 1 && account == OF_EXPORTS && !untaxed_.contains(untaxed_as({.untaxed = "G"})))
         warn("DATEV_UNTAXED_ON_ONE_ACCOUNT",
             fmt::format(
                 "Umsätze ohne Umsatzsteuer stehen auf dem Konto {}, das für Ausfuhren gilt: {}. Bitte "
@@ -300,8 +325,8 @@ void DatevExport::warn_of_forgotten_invoices(BookedInvoices& invoices, std::span
     if (!late.empty())
         warn(FORGOTTEN,
             fmt::format(
-                "Ältere Rechnungen, die noch kein Export übergeben hat: {} ({}). Bitte ihren Zeitraum mit "
-                "„Nur Delta“ nachholen.",
+                "Ältere Rechnungen, die noch kein Export übergeben hat: {} ({}). Bitte ihren Zeitraum im "
+                "DATEV-Bereich mit „Nur Delta“ nachholen.",
                 late.size(), join(first_few(late), ", ")),
             "date_range");
     if (!refused.empty())
@@ -350,9 +375,12 @@ bool DatevExport::book(const DatevInvoiceData& invoice)
     }
     append(result_.warnings, remarks_on(invoice));
     append(result_.warnings, std::move(mapped.warnings));
+    if (belongs_to_last_year(invoice))
+        served_last_year_.push_back(invoice.invoice_number);
     for (const auto& amount : invoice.booked.amounts.rates)
-        if (!amount.untaxed.empty() && !amount.gross.is_zero())
-            untaxed_[text_or(untaxed_as(amount), "andere")].insert(invoice.invoice_number);
+        if (const auto reason = reason_without_vat(invoice.booked.amounts, amount);
+            !reason.empty() && !amount.gross.is_zero())
+            untaxed_[reason].insert(invoice.invoice_number);
     for (auto& row : mapped.rows) {
         row.konto = account;
         rows_.push_back(std::move(row));
@@ -403,6 +431,10 @@ void DatevExport::leave_out_refused()
 void DatevExport::add_dunning_fees(const std::unordered_set<std::string>& exported)
 {
     const auto& fee_account = settings_.dunning_fee_account;
+    if (!is_account(fee_account))
+        return block("DATEV_DUNNING_FEE_ACCOUNT_INVALID",
+            "Erlöskonto Mahngebühren „" + fee_account + "“ besteht nicht nur aus Ziffern.",
+            "datev.extf700.dunning_fee_account");
     if (layout_.is_full() && fee_account.size() > static_cast<size_t>(settings_.account_length))
         return block("DATEV_DUNNING_FEE_ACCOUNT_TOO_LONG",
             "Erlöskonto Mahngebühren " + fee_account + " ist länger als die Sachkontenlänge.",
@@ -436,7 +468,7 @@ void DatevExport::add_dunning_fees(const std::unordered_set<std::string>& export
     if (!late.empty())
         warn(FORGOTTEN,
             fmt::format("Ältere Mahngebühren, die noch kein Export übergeben hat: {} ({}). Bitte ihren "
-                        "Zeitraum mit „Nur Delta“ nachholen.",
+                        "Zeitraum im DATEV-Bereich mit „Nur Delta“ nachholen.",
                 late.size(), join(first_few(late), ", ")),
             "date_range");
 }
@@ -667,10 +699,12 @@ ExportResult export_datev_extf700(const ExportJob& job, const DatevRunOptions& o
     const auto names = datev_file_names(target, options.enforce_buchungen_suffix);
     DatevExport::Written written;
     try {
-        // The long part first: until it is done, nothing stands at the target.
+        // The long part first: until it is done, nothing stands at the target. Once it is, the rest takes a
+        // moment: given up now, the export would leave a package that no later run knows.
         if (pack)
             written.zip = pack(run);
-        job.check_cancelled();
+        else
+            job.check_cancelled();
         write_files(names, run.render_master_data(), run.render_bookings());
         written.csv = names.bookings;
         written.stammdaten_csv = names.master_data;

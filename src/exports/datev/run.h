@@ -106,6 +106,7 @@ private:
     std::vector<ExportedDocument> dunning_fees_;
     std::vector<std::string> sellers_; // each once
     std::vector<std::string> of_no_company_;
+    std::vector<std::string> served_last_year_;
     std::map<std::string, std::set<std::string>> untaxed_; // invoices without VAT, by the reason
 };
 

@@ -201,7 +201,7 @@ ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job, const std
 
     report.target = package.finish();
     datev.complete(report.target);
-    documents.note_received(report);
+    documents.note_contents(report);
     ExportProtocolWriter(job.source).write_protocol(report);
     log_safe_event("export.done",
         {{"ok", true}, {"export_type", "steuerberater_komplettpaket"}, {"target", from_path(report.target)}});

@@ -3,6 +3,7 @@
 #include "database/rows.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "exports/lists/period_rows.h"
+#include "exports/packages/earlier_packages.h"
 #include "exports/packages/package_manifest.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/left_out.h"
@@ -22,6 +23,7 @@
 #include <cmath>
 #include <fmt/format.h>
 #include <set>
+#include <tuple>
 
 namespace orvedo::exports {
 
@@ -207,6 +209,8 @@ ListTable list_unlinked(const database::Records& incoming, const std::set<std::s
 BelegpaketExporter::BelegpaketExporter(const ExportJob& job, const Package& root)
     : job_(job), root_(root), incoming_(incoming_in_period(job))
 {
+    for (const auto& document : incoming_)
+        contents_["received"].push_back(document["id"]);
 }
 
 void BelegpaketExporter::add_documents()
@@ -215,13 +219,17 @@ void BelegpaketExporter::add_documents()
     const auto invoices = invoices_in_period(job_);
     name_missing(invoices_left_out(job_));
     name_missing(receipts_too_late(job_));
+    name_missing(left_between_packages(job_));
     const auto total = invoices.size() + incoming_.size();
     size_t done = 0;
     for (const auto& invoice : invoices) {
         job_.report("Belege werden gesammelt", done++, total);
         add_outgoing(invoice);
+        if (sales::is_issued(invoice.status))
+            contents_["invoices"].push_back(invoice.id);
     }
     auto gates = einvoice::IncomingDocuments(*job_.source.store).read_finance_gates();
+    std::set<std::tuple<std::string, std::string, long long>> to_book;
     for (const auto& document : incoming_) {
         job_.report("Belege werden gesammelt", done++, total);
         add_incoming(document);
@@ -232,6 +240,11 @@ void BelegpaketExporter::add_documents()
             && einvoice::IncomingDocuments::is_erechnung_incoming_source_type(
                 text_at(document, "source_type")))
             warnings_.push_back(name_of(document) + ": nicht freigegeben");
+        else if (const auto number = trimmed_at(document, "invoice_number"); !number.empty()
+                 && !to_book.emplace(number, date_of(document), cents_of(document, "amount_gross")).second)
+            // Many vendors send both XML and PDF.
+            warnings_.push_back(name_of(document)
+                + ": liegt wohl zweimal bei (Nummer, Datum und Betrag sind gleich), bitte nur einmal buchen");
     }
     files_.reset();
 }
@@ -296,6 +309,8 @@ void BelegpaketExporter::add_banking()
 {
     const auto transactions = bank_transactions_in_period(job_);
     counts_.bank_tx = transactions.size();
+    for (const auto& transaction : transactions)
+        contents_["payments"].push_back(payment_mark(transaction));
     auto table = bank_transaction_table(job_, transactions);
     for (size_t i = 0; i < table.rows.size(); ++i)
         table.rows[i][4] = direction_of(transactions[i]);
@@ -354,11 +369,10 @@ std::string BelegpaketExporter::summary() const
     return text;
 }
 
-void BelegpaketExporter::note_received(ExportReport& report) const
+void BelegpaketExporter::note_contents(ExportReport& report) const
 {
-    auto& ids = report.filters["received"] = Json::array();
-    for (const auto& document : incoming_)
-        ids.push_back(document["id"]);
+    report.filters.update(contents_);
+    report.filters["company"] = job_.company_id;
 }
 
 std::string kind_of_package_file(const std::string& path)
@@ -419,7 +433,7 @@ ExportOutcome export_gobd_belegpaket_full(const ExportJob& job)
     add_protocol(root.below("manifest"), report);
 
     report.target = package.finish();
-    exporter.note_received(report);
+    exporter.note_contents(report);
     ExportProtocolWriter(job.source).write_protocol(report);
     log_safe_event("export.done",
         {{"ok", true}, {"export_type", "gobd_belegpaket_full"}, {"target", from_path(report.target)}});

@@ -41,8 +41,8 @@ public:
     const std::vector<std::string>& missing() const { return missing_; }
     const std::vector<std::string>& reports() const { return reports_; }
     const Json& links() const { return links_; }
-    // What is inside: later packages name the received documents that theirs lacks.
-    void note_received(ExportReport& report) const;
+    // What is inside, and whose: later packages name what this one lacks.
+    void note_contents(ExportReport& report) const;
 
 private:
     // For the user and in the report.
@@ -57,6 +57,8 @@ private:
     std::optional<StoredFiles> files_; // while documents are added
     NameRegistry outgoing_names_; // "RE 1/26" and "RE-1-26" are written alike
     database::Records incoming_;
+    Json contents_
+        = {{"received", Json::array()}, {"invoices", Json::array()}, {"payments", Json::array()}}; // ids
     DocumentPackageCounts counts_;
     std::vector<std::string> warnings_;
     std::vector<std::string> missing_;

@@ -9,7 +9,6 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/document_facts.h"
-#include "sales/document/document_ids.h"
 #include "sales/document/handed_out.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
@@ -55,7 +54,7 @@ public:
             return false;
         sales::keep_for_the_house(*snapshot);
         const auto snapshot_id = text_at(*snapshot, "meta.snapshot_id");
-        const auto number = text_or(sales::snapshot_primary_id(*snapshot), id);
+        const auto number = text_or(sales::document_number(*snapshot), id);
         const auto base = choose_export_basename(number, id, snapshot_id, names_);
         const auto status = sales::document_status(*snapshot);
         const auto known_status = sales::normalize_status(status);

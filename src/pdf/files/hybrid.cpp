@@ -155,7 +155,10 @@ HybridPdfEmbedResult embed_attachment(const HybridPdfJob& job)
             {{"profile", profile}, {"attachment_name", shortened(job.attachment_name)},
                 {"af_relationship", relationship}, {"output_size_bytes", fs::file_size(job.output_pdf)}});
     } catch (const std::exception& error) {
-        const auto message = shortened(error.what());
+        // A long folder would leave no room for the reason.
+        const auto& base = job.base_pdf;
+        const auto message
+            = shortened(replace_all(error.what(), from_path(base), from_path(base.filename())));
         log_run("zugferd_hybrid_pdf.embed.failed", 1, seconds(),
             {{"profile", profile}, {"error_type", type_of(error)}, {"error_code", message}});
         throw PdfPostprocessorError(message);

@@ -63,7 +63,8 @@ std::vector<std::string> facts_before_status(
     if (to == DocumentStatus::ARCHIVED)
         if (const auto open = open_claim(repository, snapshot_primary_id(document)); !open.empty())
             facts.push_back(fmt::format("Auf dieser Rechnung sind noch {} offen. Archiviert verschwindet sie "
-                                        "aus den offenen Posten und wird nicht mehr angemahnt.",
+                                        "aus den offenen Posten und wird nicht mehr angemahnt. Kommt das "
+                                        "Geld nicht mehr, sagen Sie es bitte Ihrem Steuerberater.",
                 open));
     return facts;
 }

@@ -1,5 +1,6 @@
 #include "ui/settings/settings_form.h"
 
+#include "exports/datev/preflight.h"
 #include "finance/dunning/dunning_settings.h"
 #include "foundation/money_input.h"
 #include "foundation/numbers.h"
@@ -38,6 +39,7 @@ std::string& flat_fee(Form& form)
 }
 
 constexpr const char* NO_FEE = "Eine Mahngebühr ist ein Betrag ab 0.";
+constexpr const char* NO_ACCOUNT = "Ein Konto besteht nur aus Ziffern, zum Beispiel 8400.";
 constexpr const char* NO_DAYS = "Fristtage sind eine ganze Zahl ab 1.";
 
 // In the order of the cards, so that the first fault is the topmost one.
@@ -78,13 +80,14 @@ constexpr SettingsField FIELDS[] = {
     {"datev.extf700.belegfeld1_maxlen", at<&Form::field1_length>, {}, Kind::whole, 1, 0,
         "Belegfeld1 MaxLen muss > 0 sein."},
     {"datev.extf700.belegfeld1_strategy", at<&Form::overflow>, {}, Kind::choice},
-    {"datev.extf700.revenue_accounts_by_vat/19.0", at<&Form::revenue_19>},
-    {"datev.extf700.revenue_accounts_by_vat/7.0", at<&Form::revenue_7>},
-    {"datev.extf700.revenue_accounts_by_vat/0.0", at<&Form::revenue_0>},
+    {"datev.extf700.revenue_accounts_by_vat/19.0", at<&Form::revenue_19>, {}, Kind::account, 0, 0,
+        NO_ACCOUNT},
+    {"datev.extf700.revenue_accounts_by_vat/7.0", at<&Form::revenue_7>, {}, Kind::account, 0, 0, NO_ACCOUNT},
+    {"datev.extf700.revenue_accounts_by_vat/0.0", at<&Form::revenue_0>, {}, Kind::account, 0, 0, NO_ACCOUNT},
     {"datev.extf700.booking_text_template", at<&Form::booking_text>},
     {"datev.extf700.document_ref_template", at<&Form::document_ref>},
     {"datev.extf700.export_dunning", {}, at<&Form::export_dunning>},
-    {"datev.extf700.dunning_fee_account", at<&Form::dunning_account>},
+    {"datev.extf700.dunning_fee_account", at<&Form::dunning_account>, {}, Kind::account, 0, 0, NO_ACCOUNT},
     {"datev.extf700.dunning_fee_stage1", flat_fee<0>, {}, Kind::amount, 0, 0, NO_FEE},
     {"datev.extf700.dunning_fee_stage2", flat_fee<1>, {}, Kind::amount, 0, 0, NO_FEE},
     {"datev.extf700.dunning_fee_stage3", flat_fee<2>, {}, Kind::amount, 0, 0, NO_FEE},
@@ -219,6 +222,8 @@ bool is_sound(const SettingsField& field, Form& form)
 {
     if (field.kind == Kind::color)
         return is_hex_color(text_or(trimmed(field.text(form)), shown_text(field, nullptr)));
+    if (field.kind == Kind::account)
+        return trimmed(field.text(form)).empty() || exports::is_account(trimmed(field.text(form)));
     if (field.kind != Kind::whole && field.kind != Kind::amount && field.kind != Kind::rate)
         return true;
     const auto number = typed_number(field, field.text(form));

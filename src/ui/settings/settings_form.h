@@ -75,6 +75,7 @@ enum class FieldKind {
     whole,
     amount,
     rate,
+    account,
     choice,
     language,
     pdf_theme,

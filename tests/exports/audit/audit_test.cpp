@@ -136,7 +136,9 @@ TEST_F(AuditTest, GivesTablesForTheAuditorsSoftware)
     parties::Customers(store_).upsert_customer(
         {.customer_number = "K-1", .name = "Müller", .datev_debtor_number = "10001"});
     const Json line = {{"name", "Plakat"}, {"unit", "Stk."}, {"tax_rate", 19}};
-    save(with(invoice("RE-1", {{19, 1234.5}}), {{"lines", {line, line}}, {"meta.status", "ARCHIVED"}}));
+    save(with(invoice("RE-1", {{19, 1234.5}}),
+        {{"lines", {line, line}}, {"meta.status", "ARCHIVED"}, {"seller.vat_id", "DE111111117"},
+            {"seller.tax_no", "22/333"}}));
     save(with(invoice("GS-1", {{19, 10}}, "K-9"), {{"invoice.invoice_type_code", "381"}}));
     save(with(invoice("RE-9", {{19, 10}}), {{"meta.status", "DRAFT"}}));
 
@@ -144,7 +146,7 @@ TEST_F(AuditTest, GivesTablesForTheAuditorsSoftware)
     const auto table = test::read_text(outcome.path / "bewegungsdaten.csv");
     EXPECT_THAT(table,
         HasSubstr("\r\nRE-1;2026-04-15;K-1;Kunde K-1;ARCHIVED;1234,50;234,56;1469,06;EUR;10001;380;;;0,00;"
-                  "1469,06\r\n"));
+                  "1469,06;Hollerbusch & Wiek OHG;DE111111117;22/333\r\n"));
     EXPECT_THAT(table, HasSubstr(";-10,00;-1,90;-11,90;EUR;"));
     EXPECT_THAT(table, Not(HasSubstr("RE-9")));
     EXPECT_THAT(
@@ -167,7 +169,7 @@ TEST_F(AuditTest, ExplainsWhatTheBooksGainLessByAnInvoice)
     const auto table
         = test::read_text(export_idea_pruefdaten(into(data_.scratch())).path / "bewegungsdaten.csv");
     for (const char* columns :
-        {";326;;;0,00;119,00\r\n", ";380;;;119,00;1071,00\r\n", ";384;RE-1;REPLACES;0,00;0,00\r\n"})
+        {";326;;;0,00;119,00;", ";380;;;119,00;1071,00;", ";384;RE-1;REPLACES;0,00;0,00;"})
         EXPECT_THAT(table, HasSubstr(columns)) << table;
 }
 

@@ -122,6 +122,14 @@ TEST_F(EditedInvoices, SayWhyThereIsNoVat)
     EXPECT_THAT(warnings_for_user(run_datev().warnings),
         ElementsAre(HasSubstr("8120, das für Ausfuhren gilt: innergem. Lieferung (RE 1).")))
         << "the cleaned number is for the report";
+    for (const auto& [category, reason] : {std::pair("E", "steuerfrei im Inland"), {"Z", "Nullsteuersatz"}}) {
+        sell("RE 1", {{category, 10}});
+        EXPECT_THAT(
+            warnings_for_user(run_datev().warnings), Contains(HasSubstr(std::string(reason) + " (RE 1)")));
+    }
+    save(with(invoice("RE 1", {{0, 10}}), {{"seller.small_business", true}}));
+    EXPECT_THAT(warnings_for_user(run_datev().warnings), Contains(HasSubstr("§ 19 (RE 1)")));
+    sell("RE 1", {{"K", 10}});
     sell("RE-2", {{"S", 20}, {"AE", 30}, {"G", 40}});
     const auto result = run_datev();
     EXPECT_THAT(warnings_for_user(result.warnings),
@@ -183,6 +191,44 @@ TEST_F(DatevRunTest, NamesInvoicesThatWereIssuedAfterTheirMonthHadGone)
     const DatevExport may(work);
     ASSERT_THAT(codes(may.result().warnings), ElementsAre("DATEV_INVOICES_FORGOTTEN"));
     EXPECT_THAT(may.result().warnings[0].message, HasSubstr("übergeben hat: 1 (RE-2)."));
+}
+
+TEST_F(DatevRunTest, NamesWorkOfTheYearBefore)
+{
+    const auto sell
+        = [&](const char* number, const char* begin, const char* end, const char* variant = "STANDARD") {
+              save(with(invoice(number, {{19, 100}}),
+                  {{"invoice.service_date", begin}, {"invoice.service_period_end", end},
+                      {"invoice.invoice_variant", variant}}));
+          };
+    sell("RE-1", "2025-12-22", "");
+    sell("RE-2", "2025-12-22", "2026-01-05"); // done this year
+    sell("RE-3", "2026-03-30", ""); // only the month before
+    sell("AZ-1", "2025-12-22", "", "DOWN_PAYMENT");
+    EXPECT_THAT(warnings_for_user(run_datev().warnings), ElementsAre(HasSubstr("Vorjahres: 1 (RE-1).")));
+}
+
+TEST_F(DatevRunTest, RefusesAccountsThatAreNoNumbers)
+{
+    save(invoice("RE-1", {{19, 100}}));
+    settings_["datev"]["extf700"]["revenue_accounts_by_vat"]["7.0"] = "-"; // never used
+    EXPECT_TRUE(run_datev().success);
+    settings_["datev"]["extf700"]["revenue_accounts_by_vat"]["19.0"] = "8.400";
+    EXPECT_THAT(codes(run_datev().blockers), ElementsAre("DATEV_REVENUE_ACCOUNT_INVALID"));
+}
+
+TEST_F(DatevRunTest, KnowsWhatItsPackageHoldsHoweverLateItIsCancelled)
+{
+    save(invoice("RE-1", {{19, 100}}));
+    auto work = job();
+    work.target = data_.scratch() / "April.csv";
+    const auto zip = data_.scratch() / "Paket.zip";
+    work.cancelled = [&] { return std::filesystem::exists(zip); };
+    EXPECT_TRUE(export_datev_extf700(work, {}, [&](const DatevExport&) {
+        test::write_text(zip, "PK");
+        return zip;
+    }).success);
+    EXPECT_EQ(count("datev_export_items"), 1U);
 }
 
 TEST_F(DatevRunTest, AsksForNothingThatHasNoBookings)

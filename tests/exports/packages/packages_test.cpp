@@ -1,3 +1,4 @@
+#include "exports/datev/packages.h"
 #include "exports/packages/adviser_package.h"
 #include "exports/packages/audit_package.h"
 #include "exports/packages/document_package.h"
@@ -51,6 +52,16 @@ protected:
         work.target = data_.scratch() / name;
         return work;
     }
+    // What a package of this time says that it lacks.
+    std::vector<std::string> missing_in(const char* first, const char* last, const char* company = "")
+    {
+        fs::create_directories(data_.scratch() / "pakete");
+        auto work = into("pakete");
+        work.period = read_period(first, last);
+        work.company_id = company;
+        return export_gobd_belegpaket_full(work).missing;
+    }
+    std::vector<std::string> missing_in_may() { return missing_in("2026-05-01", "2026-05-31"); }
     // The folder at the top of the package.
     fs::path unpacked(const fs::path& zip)
     {
@@ -91,11 +102,15 @@ TEST_F(PackagesTest, GiveTheAdviserEveryDocumentAndTheBookings)
         HasSubstr("\n- Eingangsbeleg P-beleg (Papier & Söhne): nicht freigegeben\n"));
     EXPECT_EQ(select("SELECT 1 FROM datev_export_items").size(), 3U);
 
+    for (const char* id : {"scan", "kopie"})
+        receive(id, "2026-04-03");
+    run("UPDATE incoming_documents SET source_type = 'PDF', invoice_number = 'P-7' WHERE id <> 'beleg'");
     einvoice::reject_for_finance(store_, "beleg", "erechnung_inbox");
     fs::remove_all(root.parent_path());
     EXPECT_THAT(test::read_text(unpacked(export_steuerberater_komplettpaket(into("April.zip")).path)
                     / "reports/report_summary.md"),
-        HasSubstr("\n- Eingangsbeleg P-beleg (Papier & Söhne): abgelehnt, nicht zu buchen\n"));
+        testing::AllOf(HasSubstr("\n- Eingangsbeleg P-beleg (Papier & Söhne): abgelehnt, nicht zu buchen\n"),
+            HasSubstr("\n- Eingangsbeleg P-7 (Papier & Söhne): liegt wohl zweimal bei")));
 }
 
 TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
@@ -111,7 +126,8 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
             "Eingangsbeleg P-weg (Papier & Söhne): Dazu wurde nie ein PDF gespeichert"));
     EXPECT_THAT(outcome.lines,
         testing::IsSupersetOf({"- [DATEV_CLIENT_NUMBER_MISSING] Mandantennummer fehlt.",
-            "Die Angaben gehören in die Einstellungen unter „DATEV Export“."}));
+            "Die Angaben gehören in die Einstellungen unter „DATEV Export“. Sie gelten, sobald sie "
+            "gespeichert sind."}));
     EXPECT_THAT(outcome.warnings, ElementsAre("Die DATEV-Buchungen fehlen im Paket: Mandantennummer fehlt."));
     const auto root = unpacked(outcome.path);
     EXPECT_FALSE(fs::exists(root / "datev"));
@@ -144,13 +160,6 @@ TEST_F(PackagesTest, HoldInvoicesWhoseNumbersDifferByTheirSignsAlone)
 
 TEST_F(PackagesTest, NameReceiptsThatTheirPackageDoesNotHold)
 {
-    fs::create_directories(data_.scratch() / "pakete");
-    const auto missing_in = [&](const char* first, const char* last) {
-        auto work = into("pakete");
-        work.period = read_period(first, last);
-        return export_gobd_belegpaket_full(work).missing;
-    };
-    const auto missing_in_may = [&] { return missing_in("2026-05-01", "2026-05-31"); };
     const auto late = testing::StartsWith("Eingangsbeleg P-spät (Papier & Söhne) vom 28.04.2026: kam oder");
     missing_in("2026-04-01", "2026-04-30");
     for (const char* id : {"spät", "abgelehnt"}) {
@@ -174,6 +183,43 @@ TEST_F(PackagesTest, NameReceiptsThatTheirPackageDoesNotHold)
     EXPECT_THAT(missing_in_may(), IsEmpty());
     run("UPDATE incoming_documents SET created_at = '2026-05-04 12:00:00' WHERE id = 'spät'");
     EXPECT_THAT(missing_in_may(), ElementsAre(late));
+}
+
+TEST_F(PackagesTest, NameWhatNoPackageHolds)
+{
+    EXPECT_THAT(missing_in_may(), IsEmpty()) << "the first package";
+    run("DELETE FROM export_runs");
+    missing_in("2026-04-01", "2026-04-24"); // the month wasn't over
+    EXPECT_THAT(missing_in_may(), IsEmpty());
+
+    save(invoice("RE-3", {{19, 100}})); // a draft until now
+    save(with(invoice("RE-28", {{19, 100}}), {{"doc.document_date", "2026-04-28"}}));
+    save(
+        with(invoice("RE-29", {{19, 100}}), {{"doc.document_date", "2026-04-29"}, {"meta.status", "DRAFT"}}));
+    for (const char* id : {"zwischen", "abgelehnt"})
+        receive(id, "2026-04-27");
+    einvoice::reject_for_finance(store_, "abgelehnt", "erechnung_inbox");
+    book(119);
+    EXPECT_THAT(missing_in_may(),
+        ElementsAre("In keinem Paket stehen vom 15.04.2026 bis 28.04.2026: 2 Rechnungen (RE-28, RE-3), 1 "
+                    "Eingangsbeleg, 1 Bankbuchung. Bitte für diese Zeit noch ein Paket erzeugen."));
+    EXPECT_THAT(missing_in("2027-06-01", "2027-06-30"), Not(Contains(HasSubstr("RE-28")))) << "long ago";
+    run("DELETE FROM export_runs WHERE period_from > '2026-05'");
+
+    export_datev_steuerberater_paket(into("DATEV.zip"));
+    EXPECT_THAT(missing_in_may(), ElementsAre(HasSubstr(": 1 Eingangsbeleg, 1 Bankbuchung.")));
+    run("UPDATE export_runs SET filters_json = '{}', created_at = '2026-04-24T12:00:00'"); // older versions
+    EXPECT_THAT(missing_in_may(), Contains(HasSubstr(": 1 Eingangsbeleg, 1 Bankbuchung.")));
+    missing_in("2026-04-01", "2026-04-30");
+    EXPECT_THAT(missing_in_may(), IsEmpty());
+}
+
+TEST_F(PackagesTest, ExpectNothingOfACompanyThatHadNone)
+{
+    missing_in("2026-04-01", "2026-04-30", "A");
+    book(119);
+    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31", "B"), IsEmpty());
+    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31", "A"), ElementsAre(HasSubstr("1 Bankbuchung")));
 }
 
 TEST_F(PackagesTest, NameDamagedFiles)
@@ -257,6 +303,17 @@ TEST_F(PackagesTest, HoldExactlyWhatWasPicked)
         Not(testing::AnyOf(HasSubstr("41111111"), HasSubstr("Zahlt spät"))));
     EXPECT_EQ(read_json_file(root / "export_manifest.json").value["items"].size(), 2U);
     EXPECT_THROW(export_belegpaket_zip(into("x.zip"), "BRIEF", {"1"}), ExportError);
+}
+
+TEST_F(PackagesTest, TellRemindersFromTheirInvoice)
+{
+    run("INSERT INTO dunning_events (id, invoice_id, stage, action) VALUES (1, 'RE-1', 1, 'GENERATED'),"
+        " (2, 'RE-1', 2, 'GENERATED')");
+    const auto outcome = export_belegpaket_zip(into("mahnungen.zip"), "DUNNING", {"1", "2"});
+    EXPECT_TRUE(safe_extract_zip(outcome.path, data_.scratch() / "out"));
+    const auto root = fs::directory_iterator(data_.scratch() / "out")->path();
+    EXPECT_THAT(names(root / "snapshots"),
+        ElementsAre("Mahnung Stufe 1 (zu RE-1).snapshot.json", "Mahnung Stufe 2 (zu RE-1).snapshot.json"));
 }
 
 TEST_F(PackagesTest, PackTheRestWhenOneDocumentFails)

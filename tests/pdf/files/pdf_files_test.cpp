@@ -158,7 +158,7 @@ TEST_F(PdfFiles, AFailedEmbeddingLeavesTheEarlierHybrid)
     const auto base = make_pdf("base.pdf", 1);
     const auto xml = data_.scratch() / "cii.xml";
     const auto empty = data_.scratch() / "empty.xml";
-    const auto text = data_.scratch() / "text.pdf";
+    const auto text = data_.scratch() / std::string(180, 'x') / "text.pdf";
     const auto output = data_.scratch() / "hybrid.pdf";
     test::write_text(xml, "<a/>");
     test::write_text(empty, "");
@@ -173,7 +173,7 @@ TEST_F(PdfFiles, AFailedEmbeddingLeavesTheEarlierHybrid)
         {base, data_.scratch() / "nothing.xml", "cii_xml_missing"},
         {empty, xml, "base_pdf_empty"},
         {base, empty, "cii_xml_empty"},
-        {text, xml, "text.pdf"},
+        {text, xml, "text.pdf: unable to find trailer"},
     };
     for (const auto& [base_pdf, attachment, message] : cases) {
         try {

@@ -91,7 +91,8 @@ TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
 {
     const auto invoice = save("RE-1", "FINAL");
     EXPECT_THAT(question(invoice, "ARCHIVED"),
-        AllOf(HasSubstr("Auf dieser Rechnung sind noch"), Not(HasSubstr("rückgängig"))));
+        AllOf(HasSubstr("Auf dieser Rechnung sind noch"), HasSubstr("sagen Sie es bitte Ihrem Steuerberater"),
+            Not(HasSubstr("rückgängig"))));
     const auto typing_error = save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "RE-11");
     EXPECT_THAT(question(typing_error, "FINAL"),
         AllOf(HasSubstr("„RE-11“"), HasSubstr("„Final“ lässt sich nicht rückgängig machen")));

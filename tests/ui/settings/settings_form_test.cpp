@@ -63,6 +63,8 @@ TEST(SettingsForm, AValueThatMayNotBeIsNamed)
         {&SettingsForm::account_length, "3", "datev.extf700.account_length"},
         {&SettingsForm::account_length, "9", "datev.extf700.account_length"},
         {&SettingsForm::debtor_start, "0", "datev.extf700.debtor_start_number"},
+        {&SettingsForm::revenue_19, "8.400", "datev.extf700.revenue_accounts_by_vat/19.0"},
+        {&SettingsForm::revenue_7, "", ""}, {&SettingsForm::dunning_account, " 8405 ", ""},
         {&SettingsForm::accent, "#12", "pdf.accent_color"}, {&SettingsForm::accent, "#a1B2c3", ""},
         {&SettingsForm::interest_rate, "4,5", ""},
         {&SettingsForm::interest_rate, "viel", "dunning.defaults.dunning_interest_default_rate_pa"}};
