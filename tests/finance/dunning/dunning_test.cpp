@@ -33,8 +33,8 @@ TEST(DunningStage, FollowsTheDaysOverdue)
         {"30.03.2026", 0, "", 1, "1 Tage überfällig"},
         {"2026-03-22", 1, "", 1, "Wartet auf Stufe 2 (benötigt 10 Tage, aktuell 9)"},
         {"2026-03-21", 1, "", 2, "10 Tage überfällig"},
-        {"2026-03-21", 1, "2026-04-01", 1, "Wartefrist bis 2026-04-01 läuft"},
-        {"2026-03-07", 2, "2026-03-31", 3, "24 Tage überfällig"},
+        {"2026-03-21", 1, "2026-03-31", 1, "Wartefrist bis 2026-03-31 läuft"}, // he may still pay today
+        {"2026-03-07", 2, "2026-03-30", 3, "24 Tage überfällig"},
         {"2026-02-14", 3, "", 4, "45 Tage überfällig"},
         {"2026-01-01", 4, "", 4, "Höchste Mahnstufe erreicht"},
     };
@@ -85,8 +85,8 @@ TEST_F(Dunning, NobodyIsRemindedWhileHeHasTime)
     events.log_letter({"RE-7", 1, Decimal(5), {}, Decimal(105), add_days(TODAY, 30), {}}, DAYS, TODAY);
     EXPECT_EQ(events.next_letter_number("RE-7", "RE-7", 1), "M1-RE-7-R2");
     EXPECT_THAT(numbers(DunningMode::in_dunning), testing::ElementsAre("RE-7"));
-    EXPECT_TRUE(numbers(DunningMode::candidates, add_days(TODAY, 29)).empty());
-    EXPECT_FALSE(numbers(DunningMode::candidates, add_days(TODAY, 30)).empty());
+    EXPECT_TRUE(numbers(DunningMode::candidates, add_days(TODAY, 30)).empty());
+    EXPECT_FALSE(numbers(DunningMode::candidates, add_days(TODAY, 31)).empty());
 
     const auto history = events.get_history("RE-7");
     ASSERT_EQ(history.size(), 1u);
