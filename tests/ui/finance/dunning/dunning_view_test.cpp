@@ -161,4 +161,9 @@ TEST_F(Dunning, WhoHasMovedIsRemindedWhereTheUserSays)
     EXPECT_EQ(enter_, "Gespeicherte Anschrift");
     EXPECT_TRUE(ask_to_remind("RE-4").contains("Neue Gasse 2"));
     EXPECT_EQ(enter_, "Wie die Rechnung") << "a namesake may live there";
+
+    auto heirs = customer;
+    heirs.name = "Erben Schulze";
+    customers.upsert_customer(heirs);
+    EXPECT_TRUE(ask_to_remind("RE-3").contains("ging an: Schulze\nGespeichert ist jetzt: Erben Schulze\n"));
 }
