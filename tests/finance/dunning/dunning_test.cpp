@@ -129,6 +129,15 @@ TEST(DunningSettings, OnlyTheUsersOwnWordsReplaceTheShippedOnes)
     EXPECT_EQ(own_intro("Bitte zahlen."), "Bitte zahlen.");
 }
 
+TEST(DunningSettings, NameWhatTheCustomerWouldReadInBraces)
+{
+    const std::pair<const char*, const char*> cases[]
+        = {{"{invoice_number} bis {{deadline}}, {total_due}", ""}, {"Zahlen Sie bis {Frist}.", "{Frist}"},
+            {"{deadline} und {open amount}", "{open amount}"}, {"bis {deadline\nGruß", "{deadline"}};
+    for (const auto& [text, unknown] : cases)
+        EXPECT_EQ(unknown_dunning_placeholder(text), unknown) << text;
+}
+
 TEST(DunningSettings, EveryStageHasItsWords)
 {
     for (const auto* language : {"de", "en"})
