@@ -371,7 +371,7 @@ TEST_F(Matching, ProposesTheRentOfThatMonth)
 {
     const std::string account = "DE02120300000000202051";
     parties::Vendors(store_).upsert_vendor({.vendor_number = "L-1", .name = "Haus", .iban = account});
-    for (const auto* day : {"2026-04-01", "2026-02-01", "2026-03-01"}) // in whichever order they came
+    for (const auto* day : {"2026-03-01", "2026-04-01", "2026-02-01"}) // in whichever order they came
         einvoice::IncomingDocuments(store_).upsert_incoming_document({{"id", day}, {"vendor_number", "L-1"},
             {"invoice_date", day}, {"amount_gross", 900.0}, {"currency", "EUR"}});
     const auto pay_on = [&](const char* day) {
