@@ -12,6 +12,7 @@
 #include "ui/widgets/lists/document_list_view.h"
 
 #include <QLabel>
+#include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTimer>
@@ -127,6 +128,7 @@ TEST_F(Dunning, AReminderHasTheLanguageOfItsInvoice)
         QTimer::singleShot(0, [&] {
             auto* dialog = QApplication::activeModalWidget();
             closing = child<QPlainTextEdit>(*dialog, "closing_text")->toPlainText();
+            EXPECT_EQ(child<QLineEdit>(*dialog, "interest")->accessibleName(), "Verzugszinsen");
             dialog->close();
         });
         child<QPushButton>(view_, "adjust_letter")->click();
