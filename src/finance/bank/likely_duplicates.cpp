@@ -19,7 +19,8 @@ struct Words {
     std::string purpose;
     std::string name;
     std::vector<std::string> names; // the words of the name, without "&" and "K."
-    std::string iban;
+    std::string account;
+    bool has_iban = false;
 };
 
 using DayAndCents = std::pair<std::string, long long>;
@@ -30,7 +31,10 @@ Words words_of(std::string_view purpose, std::string_view name, std::string_view
     for (const auto& word : split(collapse_blanks(name), " "))
         if (auto letters = letters_and_digits(word); letters.size() > 1)
             names.push_back(std::move(letters));
-    return {letters_and_digits(purpose), letters_and_digits(name), std::move(names), compact(iban)};
+    auto account = compact(iban);
+    const bool has_iban = is_iban(account);
+    return {letters_and_digits(purpose), letters_and_digits(name), std::move(names), std::move(account),
+        has_iban};
 }
 
 struct StoredBookings {
@@ -72,10 +76,10 @@ enum class Party { same, unknown, other };
 
 Party compare_parties(const Words& a, const Words& b)
 {
-    if (are_two_accounts(a.iban, b.iban))
-        return Party::other;
-    if (!a.iban.empty() && a.iban == b.iban)
+    if (!a.account.empty() && a.account == b.account)
         return Party::same;
+    if (a.has_iban && b.has_iban)
+        return Party::other;
     if (a.name.empty() || b.name.empty())
         return Party::unknown;
     if (one_holds_other(a.name, b.name))
@@ -105,12 +109,6 @@ struct Pair {
     const Words* stored;
 };
 
-}
-
-bool are_two_accounts(std::string_view a, std::string_view b)
-{
-    const auto first = compact(a), second = compact(b);
-    return first != second && is_iban(first) && is_iban(second);
 }
 
 std::set<size_t> find_likely_duplicates(SQLite::Database& db, long long profile_id,

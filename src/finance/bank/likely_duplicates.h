@@ -8,9 +8,6 @@
 
 namespace orvedo::finance {
 
-// Both IBANs are known, and they differ: whatever else is the same, these are two payments.
-bool are_two_accounts(std::string_view a, std::string_view b);
-
 // Places of the transactions that another file has probably brought already: banks write one payment in two
 // ways into MT940 and CAMT.053. The same account, day and amount, one purpose holds the other, and nobody
 // else has paid; where one has no purpose, the same other party. Each stored transaction stands for one, so

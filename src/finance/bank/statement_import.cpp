@@ -6,6 +6,7 @@
 #include "foundation/event_log.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -47,6 +48,12 @@ std::string fingerprint_text(const StatementEntry& entry)
 {
     return fmt::format(
         "{}|{}|{}|{}", entry.booking_date, Json(entry.amount).dump(), entry.counterparty_name, entry.purpose);
+}
+
+bool are_two_accounts(std::string_view iban, std::string_view other)
+{
+    const auto a = compact(iban), b = compact(other);
+    return a != b && is_iban(a) && is_iban(b);
 }
 
 // Two equal transactions of one file are two payments. Those of two accounts stay apart, in whichever order
