@@ -1,6 +1,7 @@
 #include "finance/bank/likely_duplicates.h"
 
 #include "foundation/letters.h"
+#include "foundation/text.h"
 
 #include <SQLiteCpp/Statement.h>
 #include <algorithm>
@@ -17,14 +18,23 @@ namespace {
 struct Words {
     std::string purpose;
     std::string name;
-    std::string iban;
+    std::vector<std::string> names; // the words of the name, without "&" and "K."
+    std::string account;
+    bool has_iban = false;
 };
 
 using DayAndCents = std::pair<std::string, long long>;
 
 Words words_of(std::string_view purpose, std::string_view name, std::string_view iban)
 {
-    return {letters_and_digits(purpose), letters_and_digits(name), letters_and_digits(iban)};
+    std::vector<std::string> names;
+    for (const auto& word : split(collapse_blanks(name), " "))
+        if (auto letters = letters_and_digits(word); letters.size() > 1)
+            names.push_back(std::move(letters));
+    auto account = compact(iban);
+    const bool has_iban = is_iban(account);
+    return {letters_and_digits(purpose), letters_and_digits(name), std::move(names), std::move(account),
+        has_iban};
 }
 
 struct StoredBookings {
@@ -61,24 +71,40 @@ bool one_holds_other(const std::string& a, const std::string& b)
     return a.find(b) != std::string::npos || b.find(a) != std::string::npos;
 }
 
-bool is_same_party(const Words& a, const Words& b)
+// Many pay the same fee on one day with the same words: then it counts who has paid.
+enum class Party { same, unknown, other };
+
+Party compare_parties(const Words& a, const Words& b)
 {
-    return (!a.iban.empty() && a.iban == b.iban)
-        || (!a.name.empty() && !b.name.empty() && one_holds_other(a.name, b.name));
+    if (!a.account.empty() && a.account == b.account)
+        return Party::same;
+    if (a.has_iban && b.has_iban)
+        return Party::other;
+    if (a.name.empty() || b.name.empty())
+        return Party::unknown;
+    if (one_holds_other(a.name, b.name))
+        return Party::same;
+    const bool has_common_word // "Hans Meier" and "Meier, Hans", but "Hans Schulz" too
+        = std::ranges::any_of(
+            a.names, [&](const std::string& word) { return b.name.find(word) != std::string::npos; });
+    return has_common_word ? Party::unknown : Party::other;
 }
 
-// How much more one purpose says than the other; nothing for two payments. An empty purpose is in every other
-// and says nothing: the bank may have put a word of its own there.
-std::optional<size_t> difference(const Words& a, const Words& b)
+// Who has paid, then how much more one purpose says than the other; nothing for two payments. An empty
+// purpose is in every other and says nothing: the bank may have put a word of its own there.
+using Difference = std::pair<Party, size_t>;
+std::optional<Difference> difference(const Words& a, const Words& b)
 {
+    const auto party = compare_parties(a, b);
     const auto [shorter, longer] = std::minmax({a.purpose.size(), b.purpose.size()});
-    const bool is_same
-        = shorter == 0 && longer > 0 ? is_same_party(a, b) : one_holds_other(a.purpose, b.purpose);
-    return is_same ? std::optional(longer - shorter) : std::nullopt;
+    const bool is_same = shorter == 0 && longer > 0
+        ? party == Party::same
+        : party != Party::other && one_holds_other(a.purpose, b.purpose);
+    return is_same ? std::optional(Difference(party, longer - shorter)) : std::nullopt;
 }
 
 struct Pair {
-    size_t difference;
+    Difference difference;
     size_t place; // of the new transaction
     const Words* stored;
 };

@@ -6,6 +6,7 @@
 #include "foundation/event_log.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -13,7 +14,7 @@
 
 #include <cmath>
 #include <fmt/format.h>
-#include <unordered_map>
+#include <unordered_set>
 
 namespace orvedo::finance {
 
@@ -49,18 +50,37 @@ std::string fingerprint_text(const StatementEntry& entry)
         "{}|{}|{}|{}", entry.booking_date, Json(entry.amount).dump(), entry.counterparty_name, entry.purpose);
 }
 
-// Two equal transactions of one file are two payments.
-std::vector<std::string> fingerprints_of(std::span<const StatementEntry> entries)
+bool are_two_accounts(std::string_view iban, std::string_view other)
 {
+    const auto a = compact(iban), b = compact(other);
+    return a != b && is_iban(a) && is_iban(b);
+}
+
+// Two equal transactions of one file are two payments. Those of two accounts stay apart, in whichever order
+// the next file has them.
+std::vector<std::string> fingerprints_of(
+    SQLite::Database& db, long long profile_id, std::span<const StatementEntry> entries)
+{
+    SQLite::Statement stored(db,
+        "SELECT counterparty_iban FROM bank_transactions WHERE bank_profile_id = ? AND tx_fingerprint = ?");
+    stored.bind(1, static_cast<int64_t>(profile_id));
+    const auto is_of_another = [&](const std::string& fingerprint, const StatementEntry& entry) {
+        stored.reset();
+        stored.bind(2, fingerprint);
+        return stored.executeStep()
+            && are_two_accounts(stored.getColumn(0).getText(), entry.counterparty_iban);
+    };
     std::vector<std::string> fingerprints;
     fingerprints.reserve(entries.size());
-    std::unordered_map<std::string, int> seen;
+    std::unordered_set<std::string> taken;
     for (const auto& entry : entries) {
-        auto text = fingerprint_text(entry);
-        const int occurrence = ++seen[text];
-        if (occurrence > 1)
-            text += fmt::format("|{}", occurrence);
-        fingerprints.push_back(sha256_hex(text));
+        const auto text = fingerprint_text(entry);
+        auto fingerprint = sha256_hex(text);
+        for (int occurrence = 2; taken.contains(fingerprint) || is_of_another(fingerprint, entry);
+             ++occurrence)
+            fingerprint = sha256_hex(fmt::format("{}|{}", text, occurrence));
+        taken.insert(fingerprint);
+        fingerprints.push_back(std::move(fingerprint));
     }
     return fingerprints;
 }
@@ -215,7 +235,7 @@ ImportResult store_statement(const database::SQLiteStore& store, const File& fil
     const auto run = BankImports::create_bank_import_run(db, file.name, file.hash);
     if (!run)
         return known_file(file);
-    const auto fingerprints = fingerprints_of(statement.entries);
+    const auto fingerprints = fingerprints_of(db, profile_id, statement.entries);
     std::set<size_t> known;
     if (likely_duplicates != LikelyDuplicates::import)
         known = find_likely_duplicates(db, profile_id, statement.entries, fingerprints);

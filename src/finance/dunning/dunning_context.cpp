@@ -19,17 +19,6 @@ namespace {
 
 constexpr const char* MODES[] = {"off", "amount", "annual_rate_pa"};
 
-// "{deadline}" and "{{deadline}}" give way to the value.
-std::string filled(std::string text, std::initializer_list<std::pair<std::string_view, std::string>> values)
-{
-    text = replace_all(std::move(text), "\\n", "\n");
-    for (const auto& [name, value] : values) {
-        text = replace_all(std::move(text), fmt::format("{{{{{}}}}}", name), value);
-        text = replace_all(std::move(text), fmt::format("{{{}}}", name), value);
-    }
-    return text;
-}
-
 std::string intro_of(
     const Json& snapshot, const LetterTerms& terms, const std::string& language, const Decimal& paid)
 {
@@ -66,9 +55,9 @@ Json dunning_record(const Json& snapshot, const DunnedInvoice& invoice, const Le
         {"dunning_number", invoice.letter_number}, {"invoice_date", sales::document_date(snapshot)},
         {"dunning_date", to_german(today)}, {"dunning_date_iso", to_iso(today)},
         {"due_date", due ? to_german(*due) : due_text}, {"due_date_iso", due ? to_iso(*due) : due_text},
-        {"open_amount", claim.open.to_double()}, {"paid_amount", invoice.paid.to_double()},
-        {"bank_fee_amount", invoice.bank_fees.to_double()}, {"fee_amount", claim.fee.to_double()},
-        {"interest_amount", claim.interest.to_double()},
+        {"invoice_amount", invoice.claim.to_double()}, {"open_amount", claim.open.to_double()},
+        {"paid_amount", invoice.paid.to_double()}, {"bank_fee_amount", invoice.bank_fees.to_double()},
+        {"fee_amount", claim.fee.to_double()}, {"interest_amount", claim.interest.to_double()},
         {"interest_mode", MODES[static_cast<int>(terms.interest_mode)]},
         {"interest_rate_pa", has_rate ? terms.interest_rate.rounded(4).to_double() : 0.0},
         {"interest_days", due ? days_overdue(*due, today) : 0}, {"total_due", claim.total().to_double()},
@@ -81,10 +70,9 @@ void write_texts(Json& context, const Json& snapshot, const DunnedInvoice& invoi
 {
     const pdf::LetterLanguage letter(language);
     const auto fill = [&](const std::string& text) {
-        return filled(text,
-            {{"invoice_number", invoice.number}, {"deadline", letter.date(to_iso(terms.deadline))},
-                {"open_amount", letter.amount(claim.open)}, {"total_due", letter.amount(claim.total())},
-                {"payment_reference", invoice.letter_number}});
+        return fill_dunning_text(text,
+            {invoice.number, letter.date(to_iso(terms.deadline)), letter.amount(claim.open),
+                letter.amount(claim.total()), invoice.letter_number});
     };
     auto& texts = ensure_object(context, "texts");
     texts["intro_text"] = fill(intro_of(snapshot, terms, language, invoice.paid));

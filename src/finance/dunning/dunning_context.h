@@ -31,6 +31,7 @@ struct DunnedInvoice {
     std::string letter_number;
     Decimal paid; // so far
     Decimal bank_fees; // of returned payments, within the open amount
+    Decimal claim; // of the invoice itself, before credit notes and corrections
 };
 
 // The user's company may have another account since: the money is wanted there, unless the invoice named an

@@ -50,7 +50,7 @@ StageSuggestion suggest_stage(const std::string& due_date, int current_stage, co
     const int next = current_stage + 1;
     if (next > LAST_STAGE)
         return {current_stage, "Höchste Mahnstufe erreicht"};
-    if (const auto waits = parse_any_date(next_due_at); waits && today < *waits)
+    if (const auto waits = parse_any_date(next_due_at); waits && today <= *waits)
         return {current_stage, fmt::format("Wartefrist bis {} läuft", next_due_at)};
     const int overdue = days_overdue(*due, today);
     const int needed = days.needed_for(next);

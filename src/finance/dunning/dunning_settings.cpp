@@ -100,4 +100,26 @@ std::string default_dunning_closing(const std::string& language)
     return DocTexts(language).t(CLOSING_KEY);
 }
 
+std::string fill_dunning_text(std::string text, const PlaceholderValues& values)
+{
+    text = replace_all(std::move(text), "\\n", "\n");
+    for (size_t place = 0; place < values.size(); ++place) {
+        const auto name = fmt::format("{{{}}}", DUNNING_PLACEHOLDERS[place]);
+        text = replace_all(std::move(text), "{" + name + "}", values[place]);
+        text = replace_all(std::move(text), name, values[place]);
+    }
+    return text;
+}
+
+std::string unknown_dunning_placeholder(const std::string& text)
+{
+    const auto left = fill_dunning_text(text, {});
+    const auto start = left.find('{');
+    if (start == std::string::npos)
+        return {};
+    const auto word = left.substr(start, left.find('\n', start) - start);
+    const auto end = word.find('}');
+    return end == std::string::npos ? word : word.substr(0, end + 1);
+}
+
 }

@@ -37,4 +37,12 @@ std::string default_dunning_intro(int stage, const std::string& language, const 
 bool is_default_dunning_intro(int stage, const std::string& text);
 std::string default_dunning_closing(const std::string& language);
 
+// What gives way to a value in these texts: "{deadline}" or "{{deadline}}".
+inline constexpr std::array DUNNING_PLACEHOLDERS
+    = {"invoice_number", "deadline", "open_amount", "total_due", "payment_reference"};
+using PlaceholderValues = std::array<std::string, DUNNING_PLACEHOLDERS.size()>;
+std::string fill_dunning_text(std::string text, const PlaceholderValues& values);
+// The first thing in braces that has no value, such as "{Frist}": the customer would read it.
+std::string unknown_dunning_placeholder(const std::string& text);
+
 }

@@ -32,7 +32,8 @@ struct Candidate {
     double open = 0.0;
     PaymentStatus status = PaymentStatus::open;
     std::vector<ReminderSum> reminders;
-    std::optional<Date> day = {}; // of an invoice
+    std::optional<Date> day = {}; // of the document
+    std::string agent = {}; // who pays for the customer in his own name
 
     bool is_reminded_of(double amount) const
     {
@@ -78,6 +79,9 @@ public:
             places.insert(places.end(), account->second.begin(), account->second.end());
         std::ranges::sort(places);
         places.erase(std::ranges::unique(places).begin(), places.end());
+        const auto booked = parse_date(transaction.booking_date);
+        std::ranges::stable_sort(
+            places, {}, [&](size_t place) { return distance(candidates_[place].day, booked); });
 
         std::vector<MatchingProposal> proposals;
         for (const auto place : places) {
@@ -152,12 +156,25 @@ public:
     }
 
 private:
-    // Known by his account or his name, whatever the sum.
+    // Each month's rent is the same: the newest that was there comes first, before all that came later.
+    static std::pair<bool, std::chrono::days> distance(std::optional<Date> day, std::optional<Date> booked)
+    {
+        if (!day || !booked)
+            return {true, std::chrono::days::max()};
+        const auto since = std::chrono::sys_days(*booked) - std::chrono::sys_days(*day);
+        return {since.count() < 0, std::chrono::abs(since)};
+    }
+
+    // Known by his account, his name or his agent's, whatever the sum.
     static bool has_sent(const Candidate& candidate, MatchSide payment)
     {
         payment.currency = candidate.side.currency;
-        const auto fields = score_match(payment, candidate.side, false).fields;
-        return std::ranges::count(fields, "iban") > 0 || std::ranges::count(fields, "name") > 0;
+        const auto is_known_as = [&](const std::string& name) {
+            const auto fields
+                = score_match(payment, {0, payment.currency, candidate.side.iban, name}, false).fields;
+            return std::ranges::count(fields, "iban") > 0 || std::ranges::count(fields, "name") > 0;
+        };
+        return is_known_as(candidate.side.name) || is_known_as(candidate.agent);
     }
 
     const char* target_type_;
@@ -190,14 +207,26 @@ std::unordered_map<long long, std::set<std::string>> linked_documents(
 struct Contact {
     std::string iban;
     std::string name;
+    std::string agent = {};
 };
 using Contacts = std::unordered_map<std::string, Contact>; // by number
+
+// "c/o Hausverwaltung Kern": whoever looks after many houses pays for each of them.
+std::string agent_of(const parties::Customer& customer)
+{
+    constexpr std::string_view CARE_OF = "c/o";
+    for (const auto* line : {&customer.address_addition, &customer.department, &customer.name})
+        if (const auto found = to_lower(*line).find(CARE_OF); found != std::string::npos)
+            return to_lower(*line).substr(found + CARE_OF.size());
+    return {};
+}
 
 Contacts read_customers(const database::SQLiteStore& store)
 {
     Contacts contacts;
     for (const auto& customer : parties::Customers(store).list_customers())
-        contacts[customer.customer_number] = {normalize_bank_match_iban(customer.bank_iban), customer.name};
+        contacts[customer.customer_number]
+            = {normalize_bank_match_iban(customer.bank_iban), customer.name, agent_of(customer)};
     return contacts;
 }
 
@@ -232,7 +261,8 @@ Pool open_invoices(
             pool.add({{item.payment.amount.to_double(), to_upper(trimmed(item.currency)),
                           std::move(contact.iban), std::move(contact.name)},
                 std::move(item.id), std::move(item.number), {}, item.payment.open().to_double(),
-                is_partial ? partial : open, std::move(reminded), parse_date(item.date)});
+                is_partial ? partial : open, std::move(reminded), parse_date(item.date),
+                std::move(contact.agent)});
         }
     } catch (const std::exception& error) {
         LOG.error("Offene Rechnungen für den Abgleich nicht gelesen: {}", error.what());
@@ -261,7 +291,8 @@ Pool open_incoming_documents(const database::SQLiteStore& store)
             pool.add(
                 {{double(-due.cents) / 100, due.currency, std::move(contact.iban), std::move(contact.name)},
                     id, text_at(document, "invoice_number"), vendor_number, double(open) / 100,
-                    linked.cents < -1 ? PaymentStatus::partial : PaymentStatus::open, {}});
+                    linked.cents < -1 ? PaymentStatus::partial : PaymentStatus::open, {},
+                    parse_date(text_at(document, "invoice_date"))});
         }
     } catch (const std::exception& error) {
         LOG.error("Eingangsbelege für den Abgleich nicht gelesen: {}", error.what());

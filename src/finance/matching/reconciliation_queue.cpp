@@ -99,8 +99,11 @@ std::vector<PaymentMatch> find_payments(std::span<const TransactionRow> transact
         if (proposal != own->second.end())
             matches.push_back({&transaction, &*proposal});
     }
-    std::ranges::stable_sort(
-        matches, std::greater{}, [](const PaymentMatch& match) { return match.proposal->confidence; });
+    // Of equal ones the payment that has this document before others: each month's rent is the same.
+    std::ranges::stable_sort(matches, {}, [&](const PaymentMatch& match) {
+        return std::pair(
+            -match.proposal->confidence, match.proposal - proposals.at(match.payment->id).data());
+    });
     return matches;
 }
 

@@ -27,6 +27,7 @@ struct InvoicePayment {
     Decimal bank_fees; // of returned payments, which `amount` contains
     bool is_cancelled = false; // by another invoice
     bool is_reopened = false; // it was archived as paid, and the money went back since
+    Decimal claim; // what the invoice itself asks for
 
     // Nothing once it counts as paid, though a cent may be missing.
     Decimal open() const { return status == PaymentStatus::paid ? Decimal() : amount - allocated; }

@@ -180,12 +180,17 @@ void add_dunning_claims(Json& letter, const LetterSource& source)
     const auto open = decimal_at(dunning, "open_amount");
     const auto paid = decimal_at(dunning, "paid_amount");
     const auto bank_fee = decimal_at(dunning, "bank_fee_amount");
+    const auto owed = open + paid - bank_fee;
+    const auto claim = decimal_at(dunning, "invoice_amount");
+    // Credit notes come after the sum that the customer finds on the invoice.
+    const auto credited = claim > Decimal() ? claim - owed : Decimal();
     add(fmt::format("{} {}", source.t("TITLE_INVOICE"), trimmed_at(dunning, "invoice_number")),
-        date("invoice_date"), open + paid - bank_fee, date("due_date"));
+        date("invoice_date"), owed + credited, date("due_date"));
+    add(source.t("DUNNING_CREDITED"), "", -credited);
     add(source.t("ALREADY_PAID"), "", -paid);
     add(source.t("DUNNING_BANK_FEE"), "", bank_fee);
     const auto total = decimal_at(dunning, "total_due");
-    if (!paid.is_zero() && open != total) { // else the total says it
+    if (!(paid + credited).is_zero() && open != total) { // else the total says it
         add(source.t("DUNNING_OPEN"), "", open);
         claims.back()["strong"] = true;
     }

@@ -15,6 +15,7 @@ InvoiceWorths each_by_itself(const ChainSource& source)
         const auto& row = source.rows[place];
         const auto& invoice = source.chains.invoices[place];
         worths.invoices.push_back({.due = source.claims[place],
+            .claim = source.claims[place],
             .revenue = signed_cents(row, row.amount),
             .replaced_by = invoice.replaced_by,
             .is_cancelled = invoice.is_cancelled});

@@ -27,6 +27,7 @@ struct InvoiceWorth {
     long long due = 0;
     long long paid = 0;
     long long bank_fees = 0; // of returned payments, which `due` contains
+    long long claim = 0; // of this document alone, before credit notes and corrections
     long long revenue = 0; // gross; what the books gain by this document alone
     std::optional<size_t> replaced_by; // place of the correction that stands for it
     bool is_cancelled = false;

@@ -93,6 +93,7 @@ private:
         area->setWidgetResizable(true);
         area->setFrameShape(QFrame::NoFrame);
         area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        area->setFocusPolicy(Qt::NoFocus); // the fields have it
         area->setWidget(columns);
         constexpr int REST = 120; // foot, margins and window frame
         const int room = screen()->availableGeometry().height() - REST;

@@ -54,6 +54,7 @@ ExportTab::ExportTab(AppContext& app, QWidget* parent)
     auto* area = named(new QScrollArea, "export_page");
     area->setWidgetResizable(true);
     area->setFrameShape(QFrame::NoFrame);
+    area->setFocusPolicy(Qt::NoFocus); // the buttons have it
     area->setWidget(page);
 
     auto* column = new QVBoxLayout(this);

@@ -134,6 +134,7 @@ bool ask_profile(Profile& profile, bool as_pdf, QWidget* parent)
     auto* scroll = new QScrollArea;
     scroll->setWidgetResizable(true);
     scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scroll->setFocusPolicy(Qt::NoFocus); // the fields have it
     scroll->setWidget(page);
     auto* create = make_button(
         "create", as_pdf ? "PDF erzeugen" : "Markdown erzeugen", Tone::info, Emphasis::filled, Place::dialog);

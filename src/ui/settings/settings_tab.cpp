@@ -1,6 +1,7 @@
 #include "ui/settings/settings_tab.h"
 
 #include "database/settings_table.h"
+#include "finance/dunning/dunning_settings.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/settings/named_settings.h"
@@ -65,6 +66,24 @@ Card* card_around(QWidget* field)
         if (auto* card = dynamic_cast<Card*>(widget))
             return card;
     return nullptr;
+}
+
+// Nothing when the customer reads no braces in a reminder.
+QString about_placeholders(const SettingsForm& form)
+{
+    QStringList unknown;
+    for (const auto& stage : form.dunning)
+        for (const auto* text : {&stage.intro, &stage.closing})
+            if (const auto found = finance::unknown_dunning_placeholder(*text); !found.empty())
+                unknown << "„" + to_qt(found) + "“";
+    unknown.removeDuplicates();
+    QStringList known;
+    for (const auto* name : finance::DUNNING_PLACEHOLDERS)
+        known << QString("{%1}").arg(name);
+    return unknown.isEmpty()
+        ? QString()
+        : QString("In der Mahnung liest der Kunde %1 so, wie es dasteht. Ersetzt werden nur %2.")
+              .arg(unknown.join(", "), known.join(", "));
 }
 
 // Empty for the own database. A team's is the same one as a working copy, and after an empty one has stood in
@@ -266,6 +285,8 @@ void SettingsTab::store()
     publish_pdf_choices(fields_, app_);
 
     QStringList lines;
+    if (const auto line = about_placeholders(record_.form()); !line.isEmpty())
+        lines << line;
     for (auto* card : cards_) {
         if (!failures.isEmpty())
             break; // it may bind another database, and what belongs to this one is not stored yet

@@ -52,6 +52,7 @@ SeriesDialog::SeriesDialog(AppContext& app, Json document, QWidget* parent)
     scroll->setWidgetResizable(true);
     scroll->setFrameShape(QFrame::NoFrame);
     scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scroll->setFocusPolicy(Qt::NoFocus); // the fields have it
     auto* page = new QWidget;
     auto* page_column = new QVBoxLayout(page);
     page_column->setContentsMargins(0, 0, 0, 0);

@@ -174,6 +174,42 @@ TEST_F(BankImport, KnowsAPaymentByItsClosestTextOrByWhoPaid)
     EXPECT_EQ(import("b.csv", other).likely_duplicates, 3) << "Schmidt is not Schulz";
 }
 
+// "SVWZ+" stands for another format. Both files hold a part of the day.
+TEST_F(BankImport, WhoHasPaidTellsEqualFeesOfOneDayApart)
+{
+    const std::string one = "DE02120300000000202051", other = "DE89370400440532013000";
+    const struct {
+        const char* what;
+        std::vector<std::string> first, second; // name, account and purpose
+        int payments;
+    } cases[] = {
+        {"another format", {"Meier;;SVWZ+Beitrag", "Koch;;SVWZ+Beitrag"},
+            {"Schmidt;;Beitrag", "Koch;;Beitrag", "Meier;;Beitrag"}, 3},
+        {"the rest of the day", {"Meier;;Beitrag"}, {"Schmidt;;Beitrag"}, 2},
+        {"only a first name in common", {"Hans Meier;;SVWZ+Beitrag"},
+            {"Hans Schmidt;;Beitrag", "HANS MEIER;;Beitrag"}, 2},
+        {"namesakes", {"Meier;" + one + ";SVWZ+Beitrag"}, {"Meier;" + other + ";Beitrag"}, 2},
+        {"namesakes, the newest first", {"Meier;" + one + ";Beitrag"},
+            {"Meier;" + other + ";Beitrag", "Meier;" + one + ";Beitrag"}, 2},
+    };
+    for (const auto& [what, first, second, payments] : cases) {
+        for (const auto& rows : {first, second}) {
+            std::string text = "Buchungstag;Betrag;Name;IBAN;Verwendungszweck\n";
+            for (const auto& row : rows)
+                text += "31.01.2026;60;" + row + "\n";
+            test::write_text(data_.scratch() / "a.csv", text);
+            service_.import_file(data_.scratch() / "a.csv", profile_, {}, LikelyDuplicates::leave_out);
+        }
+        EXPECT_EQ(count("bank_transactions"), payments) << what;
+        EXPECT_EQ(
+            count("(SELECT DISTINCT upper(counterparty_name), counterparty_iban FROM bank_transactions)"),
+            payments)
+            << what;
+        run("DELETE FROM bank_transactions");
+        run("DELETE FROM bank_import_runs");
+    }
+}
+
 TEST_F(BankImport, TakesTheSamplesOnce)
 {
     const auto folder = test::standards_data("bank");

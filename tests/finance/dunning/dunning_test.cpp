@@ -2,6 +2,7 @@
 #include "finance/dunning/dunning_events.h"
 #include "finance/dunning/dunning_list.h"
 #include "parties/companies.h"
+#include "pdf/letter/letter.h"
 #include "support/finance_fixture.h"
 
 namespace orvedo::finance {
@@ -33,8 +34,8 @@ TEST(DunningStage, FollowsTheDaysOverdue)
         {"30.03.2026", 0, "", 1, "1 Tage überfällig"},
         {"2026-03-22", 1, "", 1, "Wartet auf Stufe 2 (benötigt 10 Tage, aktuell 9)"},
         {"2026-03-21", 1, "", 2, "10 Tage überfällig"},
-        {"2026-03-21", 1, "2026-04-01", 1, "Wartefrist bis 2026-04-01 läuft"},
-        {"2026-03-07", 2, "2026-03-31", 3, "24 Tage überfällig"},
+        {"2026-03-21", 1, "2026-03-31", 1, "Wartefrist bis 2026-03-31 läuft"}, // he may still pay today
+        {"2026-03-07", 2, "2026-03-30", 3, "24 Tage überfällig"},
         {"2026-02-14", 3, "", 4, "45 Tage überfällig"},
         {"2026-01-01", 4, "", 4, "Höchste Mahnstufe erreicht"},
     };
@@ -85,8 +86,8 @@ TEST_F(Dunning, NobodyIsRemindedWhileHeHasTime)
     events.log_letter({"RE-7", 1, Decimal(5), {}, Decimal(105), add_days(TODAY, 30), {}}, DAYS, TODAY);
     EXPECT_EQ(events.next_letter_number("RE-7", "RE-7", 1), "M1-RE-7-R2");
     EXPECT_THAT(numbers(DunningMode::in_dunning), testing::ElementsAre("RE-7"));
-    EXPECT_TRUE(numbers(DunningMode::candidates, add_days(TODAY, 29)).empty());
-    EXPECT_FALSE(numbers(DunningMode::candidates, add_days(TODAY, 30)).empty());
+    EXPECT_TRUE(numbers(DunningMode::candidates, add_days(TODAY, 30)).empty());
+    EXPECT_FALSE(numbers(DunningMode::candidates, add_days(TODAY, 31)).empty());
 
     const auto history = events.get_history("RE-7");
     ASSERT_EQ(history.size(), 1u);
@@ -126,6 +127,15 @@ TEST(DunningSettings, OnlyTheUsersOwnWordsReplaceTheShippedOnes)
     for (const auto* language : {"de", "en"})
         EXPECT_EQ(own_intro(default_dunning_intro(1, language)), "") << language;
     EXPECT_EQ(own_intro("Bitte zahlen."), "Bitte zahlen.");
+}
+
+TEST(DunningSettings, NameWhatTheCustomerWouldReadInBraces)
+{
+    const std::pair<const char*, const char*> cases[]
+        = {{"{invoice_number} bis {{deadline}}, {total_due}", ""}, {"Zahlen Sie bis {Frist}.", "{Frist}"},
+            {"{deadline} und {open amount}", "{open amount}"}, {"bis {deadline\nGruß", "{deadline"}};
+    for (const auto& [text, unknown] : cases)
+        EXPECT_EQ(unknown_dunning_placeholder(text), unknown) << text;
 }
 
 TEST(DunningSettings, EveryStageHasItsWords)
@@ -178,6 +188,46 @@ TEST_F(Dunning, TheLetterClaimsWhatIsOwedInItsOwnLanguage)
     own.intro_text = "{{open_amount}} und {total_due} zu {invoice_number}";
     const auto english = build_dunning_context(snapshot, dunned, own, "en", TODAY);
     EXPECT_EQ(text_at(english, "texts.intro_text"), "1,000.00 und 1,009.11 zu RE-7");
+}
+
+TEST_F(Dunning, TheLetterBeginsWithTheSumOfTheInvoice)
+{
+    struct {
+        const char *number, *variant, *effect;
+        double sum, paid;
+        std::vector<std::string> amounts; // the last is the total
+    } const cases[] = {
+        {"1", "", "", 0, 0, {"600,00", "5,00", "605,00"}},
+        {"2", "", "", 0, 150, {"600,00", "−150,00", "450,00", "5,00", "455,00"}},
+        {"3", "CREDIT_NOTE", "", 100, 0, {"600,00", "−100,00", "500,00", "5,00", "505,00"}},
+        {"4", "CREDIT_NOTE", "", 100, 150, {"600,00", "−100,00", "−150,00", "350,00", "5,00", "355,00"}},
+        {"5", "CANCELLATION_INVOICE", "", 250, 0, {"600,00", "−250,00", "350,00", "5,00", "355,00"}},
+        {"6", "CORRECTION_INVOICE", "CHANGES", 50, 0, {"600,00", "50,00", "650,00", "5,00", "655,00"}},
+    };
+    for (const auto& [number, variant, effect, sum, paid, amounts] : cases) {
+        const auto id = std::string("RE-") + number;
+        auto snapshot = invoice(id, 1000);
+        snapshot["prepayments"] = {{{"amount_gross", 400.0}}};
+        save(snapshot);
+        if (sum > 0) {
+            auto other = invoice(std::string("GS-") + number, sum);
+            other["meta"]["preceding_effect"] = effect;
+            other["invoice"].update({{"invoice_variant", variant}, {"preceding_number", id}});
+            save(other);
+        }
+        if (paid > 0)
+            pay(id, paid);
+        const auto payment = OpenItems(store_, repository_).find(id).value().payment;
+        const auto context = build_dunning_context(snapshot,
+            {id, id, payment.open(), "M1-" + id, payment.allocated, payment.bank_fees, payment.claim},
+            {.deadline = day(4, 7), .fee = Decimal(5)}, "de", TODAY);
+        const auto letter = pdf::build_letter(context, pdf::LetterKind::dunning, pdf::LetterLanguage("de"));
+        std::vector<std::string> printed;
+        for (const auto* rows : {"claims", "totals"})
+            for (const auto& row : letter[rows])
+                printed.push_back(text_at(row, "amount"));
+        EXPECT_EQ(printed, amounts) << variant << paid;
+    }
 }
 
 TEST_F(Dunning, TheMoneyIsWantedOnTodaysAccount)

@@ -200,6 +200,19 @@ TEST_F(Matching, FindsThePaymentOfWhoNamesNoNumber)
     }
 }
 
+TEST_F(Matching, FindsThePaymentOfWhoPaysForTheCustomer)
+{
+    save(invoice("RE-2026-0001", 119));
+    const auto item = OpenItems(store_, repository_).find("RE-2026-0001").value();
+    book(119, {{"purpose", "Wartung"}, {"counterparty_name", "HAUSVERWALTUNG BRUECKNER GMBH"}});
+    for (const auto& [addition, found] :
+        {std::pair("2. OG", false), {"c/o Hausverwaltung Brückner", true}, {"Haus 2, C/O Brückner", true}}) {
+        parties::Customers(store_).upsert_customer(
+            {.customer_number = "K-7", .name = "WEG Hafenweg 7", .address_addition = addition});
+        EXPECT_EQ(find_waiting_payment(store_, repository_, item).has_value(), found) << addition;
+    }
+}
+
 // Many only archive what was paid, and link nothing.
 TEST_F(Matching, WhatPaidAnArchivedInvoiceIsForNoOther)
 {
@@ -352,6 +365,28 @@ TEST_F(Matching, ProposesReceivedDocumentsForMoneyPaid)
     EXPECT_THAT(concerned, ElementsAre(other, paid));
     EXPECT_EQ(take_over().linked, 1);
     EXPECT_THAT(proposals(), IsEmpty());
+}
+
+TEST_F(Matching, ProposesTheRentOfThatMonth)
+{
+    const std::string account = "DE02120300000000202051";
+    parties::Vendors(store_).upsert_vendor({.vendor_number = "L-1", .name = "Haus", .iban = account});
+    for (const auto* day : {"2026-03-01", "2026-04-01", "2026-02-01"}) // in whichever order they came
+        einvoice::IncomingDocuments(store_).upsert_incoming_document({{"id", day}, {"vendor_number", "L-1"},
+            {"invoice_date", day}, {"amount_gross", 900.0}, {"currency", "EUR"}});
+    const auto pay_on = [&](const char* day) {
+        return book(
+            -900, {{"counterparty_iban", account}, {"counterparty_name", "Haus"}, {"booking_date", day}});
+    };
+    const auto in_march = pay_on("2026-03-03"), in_april = pay_on("2026-04-03");
+    const auto found = proposals();
+    std::vector<std::string> order;
+    for (const auto& proposal : found.at(in_march))
+        order.push_back(proposal.invoice_id);
+    EXPECT_THAT(order, ElementsAre("2026-03-01", "2026-02-01", "2026-04-01"));
+    const auto listed = rows();
+    EXPECT_EQ(find_payments(listed, found, "2026-03-01").front().payment->id, in_march);
+    EXPECT_EQ(find_payments(listed, found, "2026-04-01").front().payment->id, in_april);
 }
 
 TEST_F(Matching, SuggestsAVendorFromABookingOfDkb)

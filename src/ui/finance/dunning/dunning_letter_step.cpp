@@ -88,22 +88,28 @@ bool is_wanted_all_the_same(const Reminded& reminded, QWidget* parent)
             to_qt(doubts + "Trotzdem mahnen?"), parent, {.loses_data = true});
 }
 
-// The customer may have moved, and never have seen the invoice. False when the user would rather not write.
+// The customer may have moved, and never have seen the invoice, or his heirs owe it. False when the user
+// would rather not write.
 bool choose_address(Reminded& reminded, QWidget* parent)
 {
     const auto& customer = reminded.customer;
+    const auto* name = find(customer.outdated, sales::PartyValue::name);
     const auto* address = find(customer.outdated, sales::PartyValue::address);
-    if (!address)
+    if (!name && !address)
         return true;
+    auto& buyer = (*reminded.invoice)["buyer"];
+    const auto whole = [&](const std::string& who, std::string sales::OutdatedValue::*where) {
+        return who + (address && !(address->*where).empty() ? ", " + address->*where : "");
+    };
     // Whoever was found by his name alone may be somebody else.
-    const bool is_known = !trimmed_at(*reminded.invoice, "buyer.customer_number").empty();
-    const auto answer = address->written.empty()
+    const bool is_known = !trimmed_at(buyer, "customer_number").empty();
+    const auto answer = !name && address->written.empty()
         ? Answer::yes
         : notify_question("Andere Anschrift",
-            to_qt(fmt::format("Die Rechnung ging an: {}, {}\nGespeichert ist jetzt: {}, {}\n\n"
+            to_qt(fmt::format("Die Rechnung ging an: {}\nGespeichert ist jetzt: {}\n\n"
                               "Wohin geht die Mahnung?",
-                text_at(*reminded.invoice, "buyer.name"), address->written, customer.now->form.name,
-                address->stored)),
+                whole(text_at(buyer, "name"), &sales::OutdatedValue::written),
+                whole(customer.now->form.name, &sales::OutdatedValue::stored))),
             parent,
             {.yes = "Gespeicherte Anschrift",
                 .no = "Wie die Rechnung",
@@ -111,7 +117,12 @@ bool choose_address(Reminded& reminded, QWidget* parent)
     if (answer == Answer::yes) {
         sales::PartyForms parties;
         fill_customer(parties, *customer.now);
-        (*reminded.invoice)["buyer"] = export_masterdata(parties)["buyer"];
+        const auto stored = export_masterdata(parties)["buyer"];
+        if (address)
+            buyer = stored;
+        else // what only the invoice has, such as its site, stays
+            for (const auto* key : {"name", "contact_name"})
+                buyer[key] = text_at(stored, key);
     }
     return answer != Answer::cancel;
 }
@@ -149,7 +160,7 @@ bool produce(
     const auto context = finance::build_dunning_context(*reminded.invoice,
         {invoice_id, item->number, payment.open(),
             events.next_letter_number(invoice_id, item->number, terms.stage), payment.allocated,
-            payment.bank_fees},
+            payment.bank_fees, payment.claim},
         terms, finance::dunning_language(*reminded.invoice, from_qt(app.pdf_language())));
     const auto pdf = generate_dunning_pdf(app, parent, context);
     if (!pdf)

@@ -249,7 +249,7 @@ void DunningView::send_standard_letter()
     // The list may be read anew while a dialog is open.
     const auto id = item->item.id;
     if (send_dunning_letter(app_, id, read.terms, this))
-        reload();
+        show_next();
 }
 
 void DunningView::adjust_letter()
@@ -264,7 +264,14 @@ void DunningView::adjust_letter()
             item->item.payment.open(), std::max(1, item->suggestion.stage), item->item.payment.allocated},
         this);
     if (dialog.exec() == QDialog::Accepted)
-        reload();
+        show_next();
+}
+
+// Who works without a mouse goes on in the list: the button may have nothing left to do.
+void DunningView::show_next()
+{
+    list_->setFocus();
+    reload();
 }
 
 void DunningView::open_letter(const std::string& path)

@@ -45,6 +45,7 @@ private:
     const finance::DunningItem* selected() const; // none while none is selected
     void send_standard_letter();
     void adjust_letter();
+    void show_next();
     void open_letter(const std::string& path);
     void open_last_letter();
 

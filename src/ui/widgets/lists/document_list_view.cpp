@@ -173,6 +173,7 @@ void DocumentListView::build(const ListOptions& options)
         add_row(row);
     }
     column->addWidget(new WholeRows(parts_->table), 1);
+    setFocusProxy(parts_->table);
     if (options.show_status) {
         parts_->status = named(make_label({}, TextRole::caption), "status");
         auto* row = new QHBoxLayout;

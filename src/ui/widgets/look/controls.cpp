@@ -6,6 +6,7 @@
 #include <QComboBox>
 #include <QCompleter>
 #include <QGridLayout>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QStyle>
 #include <QTabBar>
@@ -57,6 +58,17 @@ Layout* bare_layout(Layout* layout, int spacing)
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(spacing);
     return layout;
+}
+
+// A screen reader names what has the focus: of several fields side by side each one, not the box around them.
+void name_fields(QWidget* field, const QString& caption)
+{
+    auto fields = field->findChildren<QWidget*>(Qt::FindDirectChildrenOnly);
+    fields.removeIf(
+        [](QWidget* part) { return !qobject_cast<QLineEdit*>(part) && !qobject_cast<QComboBox*>(part); });
+    for (auto* each : fields << field)
+        if (each->accessibleName().isEmpty())
+            each->setAccessibleName(QString(caption).remove(':').remove('*').trimmed());
 }
 
 }
@@ -218,8 +230,7 @@ QLabel* FormColumn::add(const QString& caption, QWidget* field, QWidget* behind)
     const int row = grid_->rowCount();
     auto* label = make_label(caption, TextRole::muted);
     label->setBuddy(field);
-    if (field->accessibleName().isEmpty())
-        field->setAccessibleName(QString(caption).remove(':').remove('*').trimmed());
+    name_fields(field, caption);
     const bool tall = field->sizeHint().height() > 40;
     grid_->addWidget(label, row, 0, tall ? Qt::AlignTop : Qt::AlignVCenter);
     grid_->addWidget(field, row, 1, 1, behind ? 1 : 2);
@@ -239,8 +250,7 @@ QWidget* captioned(const QString& caption, QWidget* field)
     auto* column = bare_layout(new QVBoxLayout(box), GAP_SMALL);
     auto* label = make_label(caption, TextRole::caption);
     label->setBuddy(field);
-    if (field->accessibleName().isEmpty())
-        field->setAccessibleName(QString(caption).remove(':').trimmed());
+    name_fields(field, caption);
     column->addWidget(label);
     column->addWidget(field);
     return box;

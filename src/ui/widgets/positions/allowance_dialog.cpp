@@ -220,6 +220,7 @@ RabatteZuschlaegeDialog::RabatteZuschlaegeDialog(
     entries_column->addStretch();
     auto* scroll = new QScrollArea;
     scroll->setWidgetResizable(true);
+    scroll->setFocusPolicy(Qt::NoFocus); // the fields have it
     scroll->setWidget(entries);
 
     auto* column = new QVBoxLayout(this);

@@ -12,6 +12,7 @@
 #include "ui/widgets/lists/document_list_view.h"
 
 #include <QLabel>
+#include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTimer>
@@ -127,6 +128,7 @@ TEST_F(Dunning, AReminderHasTheLanguageOfItsInvoice)
         QTimer::singleShot(0, [&] {
             auto* dialog = QApplication::activeModalWidget();
             closing = child<QPlainTextEdit>(*dialog, "closing_text")->toPlainText();
+            EXPECT_EQ(child<QLineEdit>(*dialog, "interest")->accessibleName(), "Verzugszinsen");
             dialog->close();
         });
         child<QPushButton>(view_, "adjust_letter")->click();
@@ -161,4 +163,9 @@ TEST_F(Dunning, WhoHasMovedIsRemindedWhereTheUserSays)
     EXPECT_EQ(enter_, "Gespeicherte Anschrift");
     EXPECT_TRUE(ask_to_remind("RE-4").contains("Neue Gasse 2"));
     EXPECT_EQ(enter_, "Wie die Rechnung") << "a namesake may live there";
+
+    auto heirs = customer;
+    heirs.name = "Erben Schulze";
+    customers.upsert_customer(heirs);
+    EXPECT_TRUE(ask_to_remind("RE-3").contains("ging an: Schulze\nGespeichert ist jetzt: Erben Schulze\n"));
 }

@@ -150,7 +150,9 @@ TEST_F(Finance, LinksTheChosenPaymentToTheChosenInvoice)
     list("queue").select_by_index(0);
     ASSERT_TRUE(QTest::qWaitFor([&] { return link_all->isEnabled(); }));
     EXPECT_TRUE(selects(list("invoice_candidates"), "RE-2"));
+    link_all->setFocus();
     link_all->click();
+    EXPECT_TRUE(list("queue").isAncestorOf(window_.focusWidget())) << "where the next payment is chosen";
     const auto store = window_.repositories().repo();
     const auto links = finance::BankLinks(*store).get_links_for_bank_tx(payment);
     ASSERT_EQ(links.size(), 1u);

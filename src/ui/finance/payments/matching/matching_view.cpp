@@ -469,6 +469,7 @@ void MatchingView::reload_linked()
     transaction_ = {};
     refresh_commands();
     panel_->proposals().show_text({});
+    queue_->setFocus(); // the button that had it is gone
     reload();
 }
 

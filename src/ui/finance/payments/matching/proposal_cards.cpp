@@ -45,6 +45,7 @@ ProposalCards::ProposalCards(QWidget* parent) : QScrollArea(parent)
 {
     setObjectName("proposals");
     setWidgetResizable(true);
+    setFocusPolicy(Qt::NoFocus); // the buttons have it
     auto* content = new QWidget;
     column_ = new QVBoxLayout(content);
     column_->setContentsMargins(0, GAP, 0, GAP);
@@ -108,6 +109,8 @@ void ProposalCards::show_proposals(
         row->addLayout(texts, 1);
         auto* take = make_button("take_proposal", "Übernehmen", Tone::accent);
         take->setMinimumWidth(120);
+        take->setAccessibleName(to_qt("Übernehmen: " + text_or(proposal.invoice_number, "ohne Nummer") + ", "
+            + money_text(proposal.invoice_amount, currency))); // it links at once, and each card has one
         connect(take, &QPushButton::clicked, this, guarded("matching.take", [this, proposal] {
             if (on_take)
                 on_take(proposal);
