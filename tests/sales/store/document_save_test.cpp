@@ -476,6 +476,7 @@ TEST_F(DocumentSave, ATeamDatabaseFromABackupLacksWhatWasIssuedHere)
     save("RE-5", "FINAL");
     std::filesystem::copy_file(backup, binding.db_path, std::filesystem::copy_options::overwrite_existing);
     EXPECT_THAT(lost(), ElementsAre("RE-4", "RE-5")) << "of the same day";
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // files of one moment have the same time
     accept_team_database(team);
     EXPECT_THAT(lost(), IsEmpty()) << "the user has left it so";
 
