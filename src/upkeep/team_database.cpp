@@ -8,6 +8,9 @@
 #include "foundation/settings/mode_paths.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "sales/store/document_copies.h"
+#include "sales/store/lost_database.h"
+#include "sales/store/sales_repository.h"
 #include "shared_db/writer_lock.h"
 #include "team_checkout/state/checkout_lock.h"
 
@@ -166,6 +169,9 @@ MoveReport NewTeamDatabase::copy_local(
     begin("Die Datenbank wird kopiert …");
     database::copy_database(source, path_);
     database::ensure_schema(path_, database::Journal::shared);
+    // A backup was restored, and the user has put off what becomes of the invoices that it lacks.
+    if (const sales::SalesRepository local({.read_only = true}); !sales::belongs_to_copies(local))
+        sales::note_left_out(path_, sales::find_newer_copies(local));
     MoveReport result;
     const auto folder = place_.parent_path();
     begin("Die Anhänge werden kopiert …");

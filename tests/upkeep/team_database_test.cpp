@@ -3,6 +3,7 @@
 #include "database/connection.h"
 #include "database/schema_gate.h"
 #include "foundation/paths.h"
+#include "sales/store/sales_repository.h"
 #include "shared_db/writer_lock.h"
 #include "support/app_data.h"
 #include "team_checkout/state/checkout_lock.h"
@@ -83,4 +84,18 @@ TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)
     EXPECT_EQ(database::query_value(empty, "SELECT count(*) FROM customers"), 0);
 }
 
+// A restored backup lacks it, and nobody has decided yet what becomes of it.
+TEST(TeamDatabase, GivesNoNumberAgainThatACustomerHas)
+{
+    const test::TemporaryAppData data;
+    const sales::SalesRepository local;
+    const Json issued{{"doc_id", "RE-2"}, {"meta", {{"status", "FINAL"}}}};
+    sales::DocumentFiles(local.db_path()).write("INVOICE", "RE-2", issued);
+    const auto path = data.scratch() / "team.db";
+    NewTeamDatabase moved(path);
+    moved.copy_local([](const auto&, double) { return true; });
+    moved.take_place();
+    EXPECT_TRUE(
+        sales::SalesRepository({.db_path = path, .read_only = true}).document_exists("INVOICE", "RE-2"));
+}
 }

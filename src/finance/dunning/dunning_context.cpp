@@ -93,8 +93,10 @@ Decimal default_interest(const Decimal& open_amount, const Decimal& rate, int da
 
 void take_present_account(Json& invoice, const database::SQLiteStore& store)
 {
-    const auto company = sales::company_since(&store, sales::load_form(invoice));
-    if (!find(company.outdated, sales::PartyValue::account))
+    const auto document = sales::load_form(invoice);
+    const auto company = sales::company_since(&store, document);
+    if (!find(company.outdated, sales::PartyValue::account)
+        || sales::is_other_taxpayer(document.parties.company, company.now->form))
         return;
     const auto& now = company.now->form;
     ensure_object(invoice, "payment")["bank"]

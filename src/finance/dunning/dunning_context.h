@@ -35,7 +35,7 @@ struct DunnedInvoice {
 };
 
 // The user's company may have another account since: the money is wanted there, unless the invoice named an
-// account of its own.
+// account of its own or is another taxpayer's.
 void take_present_account(Json& invoice, const database::SQLiteStore& store);
 
 // The invoice's snapshot turned into the letter's context. `language` is "de" or "en".

@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <functional>
+#include <numeric>
 
 namespace orvedo::sales {
 
@@ -43,6 +45,17 @@ void compare_address(OutdatedValues& found, const auto& written, const auto& sto
     const auto before = address_of(written), now = address_of(stored);
     if (has_address(stored) && !parties::is_same_address({.address = before}, {.address = now}))
         compare(found, PartyValue::address, trimmed(written.city).empty() ? "" : before, now);
+}
+
+// Nothing where they can't be compared: one is missing, incomplete or written in another way.
+std::optional<bool> is_other_number(const std::string& one, const std::string& other)
+{
+    constexpr int SLIP = 2; // digits that differ where one was mistyped, or two have changed places
+    const auto first = letters_and_digits(one), second = letters_and_digits(other);
+    if (first.empty() || first.size() != second.size())
+        return std::nullopt;
+    return std::inner_product(first.begin(), first.end(), second.begin(), 0, std::plus(), std::not_equal_to())
+        > SLIP;
 }
 
 }
@@ -98,6 +111,16 @@ CompanySince company_since(const database::SQLiteStore* store, const FormLoad& d
     };
     compare(found, PartyValue::taxation, taxation(written), taxation(stored));
     return since;
+}
+
+bool is_other_taxpayer(const parties::Company& one, const parties::Company& other)
+{
+    const auto name = letters_and_digits(one.name), others = letters_and_digits(other.name);
+    const auto has_other_tax_no = is_other_number(one.tax_no, other.tax_no);
+    if (const auto has_other_vat_id = is_other_number(one.vat_id, other.vat_id))
+        return *has_other_vat_id && (name != others || has_other_tax_no != false);
+    // Another town gives the same firm another tax number, and a legal form makes its name longer.
+    return has_other_tax_no == true && name.find(others) == name.npos && others.find(name) == others.npos;
 }
 
 std::optional<OutdatedValue> replaced_address(const BuyerForm& written, const BuyerForm& stored)

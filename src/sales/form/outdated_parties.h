@@ -29,6 +29,10 @@ struct CompanySince {
 };
 CompanySince company_since(const database::SQLiteStore* store, const FormLoad& document);
 
+// A business can be handed over under its name, and the company's data be changed in place: what its former
+// owner has billed stays his. Who moves, gets a VAT id, changes his name or corrects a number is the same.
+bool is_other_taxpayer(const parties::Company& one, const parties::Company& other);
+
 // The whole address that a draft loses when its customer is taken as he is stored: it may have been typed for
 // that job alone.
 std::optional<OutdatedValue> replaced_address(const BuyerForm& written, const BuyerForm& stored);

@@ -17,6 +17,7 @@ Facts facts_before_issuing(const SalesRepository& repository, const Json& invoic
 
 // Its parts, each in a file of its own. A sentence is empty where all is well.
 Facts claim_facts(const InvoiceAmongOthers& all);
+Facts company_facts(const InvoiceAmongOthers& all);
 Facts order_facts(const InvoiceAmongOthers& all);
 Facts down_payment_facts(const InvoiceAmongOthers& all);
 Facts deducted_tax_facts(const InvoiceAmongOthers& all);

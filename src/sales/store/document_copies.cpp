@@ -13,6 +13,8 @@
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/same_contents.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/rules/draft.h"
 #include "sales/store/document_table.h"
 #include "sales/store/sales_repository.h"
 
@@ -83,15 +85,9 @@ bool is_another(SQLite::Database& db, const DocumentFiles& files, const Json& ma
         || is_behind(last, files.folder(DocumentType::INVOICE));
 }
 
-// Whoever has issued it, nobody can delete it since, or change more than its status.
 bool knows_invoice(SQLite::Database& db, const Json& issued)
 {
-    const auto stored = read_document(db, DocumentType::INVOICE, snapshot_primary_id(issued));
-    if (!stored || stored->snapshot.is_null())
-        return stored.has_value();
-    return !is_draft(stored->status)
-        && (text_at(stored->snapshot, "meta.snapshot_id") == text_at(issued, "meta.snapshot_id")
-            || same_contents(stored->snapshot, issued));
+    return is_known(read_document(db, DocumentType::INVOICE, snapshot_primary_id(issued)), issued);
 }
 
 Json changed_since(SQLite::Database& db, const Json& mark)
@@ -127,9 +123,48 @@ std::optional<Json> find_issued_copy(
     if (!copy || is_draft(document_status(*copy)))
         return std::nullopt;
     const auto stored = read_document(db, type, snapshot_primary_id(*copy));
-    const bool is_known
+    const bool is_there
         = stored && (!is_draft(stored->status) || has_become_draft_again(type, stored->snapshot, *copy));
-    return is_known ? std::nullopt : std::move(copy);
+    return is_there ? std::nullopt : std::move(copy);
+}
+
+std::vector<std::string> left_out_invoices(SQLite::Database& db)
+{
+    std::vector<std::string> numbers;
+    for (const Json& event :
+        database::query(db, "SELECT DISTINCT entity_id FROM audit_events WHERE action = ?", {LEFT_OUT_EVENT}))
+        numbers.push_back(text_at(event, "entity_id"));
+    return numbers;
+}
+
+std::optional<Json> find_issued_elsewhere(
+    SQLite::Database& db, const DocumentFiles& files, const std::string& type, const std::string& number)
+{
+    auto copy = find_issued_copy(db, files, type, number);
+    if (copy || type != DocumentType::INVOICE)
+        return copy;
+    const auto safe_form = sanitize_doc_id(number);
+    for (const auto& left_out : left_out_invoices(db)) {
+        if (sanitize_doc_id(left_out) != safe_form)
+            continue;
+        const auto stored = read_document(db, type, left_out);
+        if (stored && !is_draft(stored->status))
+            continue; // it was taken over later
+        Json issued{{"doc_type", type}};
+        set_document_number(issued, left_out);
+        set_status(issued, DocumentStatus::FINAL);
+        return issued;
+    }
+    return std::nullopt;
+}
+
+bool is_known(const std::optional<StoredDocument>& stored, const Json& issued)
+{
+    if (!stored || stored->snapshot.is_null())
+        return stored.has_value();
+    return !is_draft(stored->status)
+        && (text_at(stored->snapshot, "meta.snapshot_id") == text_at(issued, "meta.snapshot_id")
+            || same_contents(stored->snapshot, issued));
 }
 
 void settle_copies(const SalesRepository& repository)
@@ -213,6 +248,26 @@ std::vector<Json> find_lost_invoices(const SalesRepository& repository)
     std::erase_if(
         copies, [&](const Json& copy) { return is_draft(document_status(copy)) || knows_invoice(db, copy); });
     return copies;
+}
+
+void hand_over_copies(const fs::path& working_copy, const fs::path& team)
+{
+    try {
+        const DocumentFiles own(working_copy), copies(team);
+        auto db = database::open_connection(team, database::Access::read);
+        for (const auto& copy : own.read_all(DocumentType::INVOICE)) {
+            const auto id = snapshot_primary_id(copy);
+            if (is_draft(document_status(copy)) || !knows_invoice(db, copy))
+                continue;
+            const auto former = copies.read(DocumentType::INVOICE, id);
+            if (former && !is_draft(document_status(*former)) && !knows_invoice(db, *former))
+                continue; // a restore has lost it, and the user has not decided yet what becomes of it
+            copies.write(DocumentType::INVOICE, id, copy);
+            own.remove(DocumentType::INVOICE, id); // only now: the program may die in between
+        }
+    } catch (const std::exception& error) {
+        LOG.warning("Copies of a checkout not handed over: {}", error.what());
+    }
 }
 
 void accept_team_database(const SalesRepository& repository)

@@ -17,11 +17,24 @@ namespace orvedo::sales {
 
 class DocumentFiles;
 class SalesRepository;
+struct StoredDocument;
 
 // The copy of what a customer has in hand while the database knows nothing of it, or only the draft: a backup
 // has taken its place. No other document gets the number, and nothing overwrites the copy.
 std::optional<Json> find_issued_copy(
     SQLite::Database& db, const DocumentFiles& files, const std::string& type, const std::string& number);
+
+// The audit trail names the invoices that were left out when a backup was restored. It goes wherever the
+// database goes, while their copies stay behind.
+inline constexpr const char* LEFT_OUT_EVENT = "invoice_left_out";
+std::vector<std::string> left_out_invoices(SQLite::Database& db);
+// A copy as above, or number and status of an invoice of which only the trail knows.
+std::optional<Json> find_issued_elsewhere(
+    SQLite::Database& db, const DocumentFiles& files, const std::string& type, const std::string& number);
+
+// Whether this is the invoice that is stored under its number, whatever its status is today: else there is
+// none, a draft, or one that another computer has issued. Nobody can change more of an issued one.
+bool is_known(const std::optional<StoredDocument>& stored, const Json& issued);
 
 // Writes the copies anew of documents that have changed since the last start. Not when another database has
 // taken the place of the one they belong to: the user decides which versions count (find_newer_copies).
@@ -46,6 +59,8 @@ std::optional<ReleasedCopies> find_released_copies();
 // A team's database was put back from a backup: the copies of invoices that were issued in it on this
 // workstation and that it does not know any more, or only as another one that got their number since.
 std::vector<Json> find_lost_invoices(const SalesRepository& repository);
+// What was issued in a working copy and stands in the team's database by now: its copies belong to that, too.
+void hand_over_copies(const std::filesystem::path& working_copy, const std::filesystem::path& team);
 // From now on it counts, whatever the copies say.
 void accept_team_database(const SalesRepository& repository);
 

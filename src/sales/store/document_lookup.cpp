@@ -14,6 +14,7 @@
 #include "sales/store/document_copies.h"
 #include "sales/store/document_table.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <set>
 
@@ -107,19 +108,19 @@ bool SalesRepository::document_exists(const std::string& doc_type, const std::st
     const auto type = normalize_doc_type(doc_type);
     if (!stored_id(type, doc_id).empty())
         return true;
-    if (doc_id.empty() || !use_db_ || !files_.can_stand_in())
+    if (doc_id.empty() || !use_db_)
         return false;
     auto db = connect(database::Access::read);
-    return find_issued_copy(db, files_, type, doc_id).has_value();
+    return find_issued_elsewhere(db, files_, type, doc_id).has_value();
 }
 
 std::optional<Json> SalesRepository::find_number_holder(
     const std::string& doc_type, const std::string& number) const
 {
     const auto type = normalize_doc_type(doc_type);
-    if (use_db_ && files_.can_stand_in()) {
+    if (use_db_) {
         auto db = connect(database::Access::read);
-        if (auto issued = find_issued_copy(db, files_, type, number))
+        if (auto issued = find_issued_elsewhere(db, files_, type, number))
             return issued;
     }
     const auto id = stored_id(type, number);
@@ -149,7 +150,8 @@ std::optional<std::string> SalesRepository::first_free_number(
         if (all_copies_count && files_.exists(type, number))
             return false;
         return !db
-            || (find_document_id(*db, type, number).empty() && !find_issued_copy(*db, files_, type, number));
+            || (find_document_id(*db, type, number).empty()
+                && !find_issued_elsewhere(*db, files_, type, number));
     };
     for (int attempt = 0; attempt < 50; ++attempt) {
         auto number = next_number();
@@ -178,6 +180,9 @@ std::vector<std::string> SalesRepository::ids_with_prefix(
             if (!known.contains(name))
                 if (const auto issued = find_issued_copy(db, files_, type, name))
                     ids.push_back(snapshot_primary_id(*issued));
+        if (type == DocumentType::INVOICE)
+            std::ranges::copy_if(left_out_invoices(db), std::back_inserter(ids),
+                [&](const std::string& id) { return id.starts_with(prefix); });
     } else {
         for (const Json& document : files_.read_all(type))
             if (auto id = snapshot_primary_id(document); id.starts_with(prefix))

@@ -255,14 +255,16 @@ std::optional<Json> SalesRepository::opened_copy(SQLite::Database& db, const Doc
     const std::optional<StoredDocument>& stored, const SaveOptions& options) const
 {
     const auto& [type, id, version, status] = identity;
-    if (!options.based_on || !files_.can_stand_in())
+    if (!options.based_on)
         return std::nullopt;
-    auto issued = find_issued_copy(db, files_, type, id);
+    auto issued = find_issued_elsewhere(db, files_, type, id);
     if (issued && (text_at(*issued, "meta.snapshot_id") != version || status == DocumentStatus::DRAFT))
         throw SaveConflict(fmt::format(
             "Die Nummer '{}' gehört einem Dokument, das schon ausgestellt ist. Die Datenbank kennt es so "
             "nicht, weil eine Datensicherung wiederhergestellt wurde. Bitte wählen Sie eine andere Nummer.",
             id));
+    if (!files_.can_stand_in())
+        return std::nullopt;
     auto copy = issued || stored ? std::move(issued) : files_.read(type, id);
     const bool is_opened = copy && text_at(*copy, "meta.snapshot_id") == *options.based_on;
     return is_opened ? std::move(copy) : std::nullopt;

@@ -39,14 +39,27 @@ bool is_newer(const Json& copy, const std::optional<StoredDocument>& stored)
     return !stored || time_of(copy) > time_of(stored->snapshot);
 }
 
-// The backup may be that of another company: what it has issued stays.
-void check_number(const SalesRepository& repository, const Json& copy, const std::string& id)
+// Under the number that a customer has in hand.
+bool is_another(const std::string& type, const Json& copy, const std::optional<StoredDocument>& stored)
+{
+    return type == DocumentType::INVOICE && is_issued(normalize_status(document_status(copy)))
+        && !is_known(stored, copy);
+}
+
+// What has got the number of a copy meanwhile. The backup may be that of another company: what it has issued
+// stays. A draft gives way, and the user is asked to save it under another number.
+void make_way(const SalesRepository& repository, const Json& copy, const std::string& id)
 {
     const auto type = document_type(copy);
-    const auto stored = repository.load_document(type, id);
-    if (type == DocumentType::INVOICE && stored && is_issued(normalize_status(document_status(*stored)))
-        && !same_contents(*stored, copy))
+    auto stored = repository.load_document(type, id);
+    if (type != DocumentType::INVOICE || !stored || same_contents(*stored, copy))
+        return;
+    if (is_issued(normalize_status(document_status(*stored))))
         throw SaveConflict("In der Datenbank steht unter dieser Nummer eine andere Rechnung.");
+    if (time_of(*stored) <= time_of(copy))
+        return; // it has become this invoice
+    set_path(*stored, "meta.snapshot_id", "");
+    DocumentFiles(repository.db_path()).keep_recovery_copy(type, id, *stored);
 }
 
 // The user may have deleted the last document himself.
@@ -107,19 +120,20 @@ std::vector<Json> find_newer_copies(const SalesRepository& repository)
     auto db = database::open_connection(repository.db_path(), database::Access::read);
     for (const auto* type : TYPES)
         for (auto& copy : files.read_all(type))
-            if (is_newer(copy, read_document(db, type, snapshot_primary_id(copy)))) {
+            if (const auto stored = read_document(db, type, snapshot_primary_id(copy));
+                is_newer(copy, stored) || is_another(type, copy, stored)) {
                 set_path(copy, "meta.doc_type", type);
                 newer.push_back(std::move(copy));
             }
     return newer;
 }
 
-void note_left_out(const SalesRepository& repository, const std::vector<Json>& copies)
+void note_left_out(const fs::path& database, const std::vector<Json>& copies)
 {
     for (const auto& copy : copies) {
         const auto invoice = extract_archive_row(copy, document_type(copy));
         if (invoice.doc_type == DocumentType::INVOICE && invoice.status != DocumentStatus::DRAFT)
-            database::emit_business_audit(repository.db_path(), "invoice_left_out", "invoice", invoice.id,
+            database::emit_business_audit(database, LEFT_OUT_EVENT, "invoice", invoice.id,
                 {{"status", invoice.status}, {"date", invoice.date}, {"gross", invoice.amount}});
     }
 }
@@ -130,11 +144,11 @@ std::vector<std::string> take_over_copies(SalesRepository& repository, std::vect
     for (auto& copy : copies) {
         const auto id = snapshot_primary_id(copy);
         try {
-            check_number(repository, copy, id);
+            make_way(repository, copy, id);
             repository.save_document_snapshot(copy, {.changes_status = true});
         } catch (const SalesError& refusal) {
             LOG.warning("Kopie von {} nicht übernommen: {}", short_document_id(id), refusal.what());
-            note_left_out(repository, {copy});
+            note_left_out(repository.db_path(), {copy});
             refused.push_back(fmt::format("{}: {}", id, refusal.what()));
         }
     }

@@ -16,11 +16,12 @@ std::filesystem::path find_backup_of_lost_database(const SalesRepository& reposi
 
 // True when the local database is not the one of the last start.
 bool may_have_newer_copies(const SalesRepository& repository);
-// The copies of documents that the database lacks or has in an older version. Reads them all.
+// The copies of documents that the database lacks, has in an older version, or has not at all since another
+// invoice bears the number: two computers may have given it. Reads them all.
 std::vector<Json> find_newer_copies(const SalesRepository& repository);
 
 // The user leaves the database without them. The audit trail names the invoices that customers have in hand.
-void note_left_out(const SalesRepository& repository, const std::vector<Json>& copies);
+void note_left_out(const std::filesystem::path& database, const std::vector<Json>& copies);
 // Stores them, and answers what could not be stored and why. Those keep their copies, and count as left out.
 std::vector<std::string> take_over_copies(SalesRepository& repository, std::vector<Json> copies);
 

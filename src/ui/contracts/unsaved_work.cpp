@@ -1,5 +1,6 @@
 #include "ui/contracts/unsaved_work.h"
 
+#include "foundation/paths.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
@@ -31,6 +32,19 @@ bool confirm_leaving_database(AppContext& app, const QString& action_name)
         editor && editor->document().has_unsaved_changes())
         editor->drop_document();
     return true;
+}
+
+bool confirm_leaving_team(const std::string& team_db, QWidget* parent)
+{
+    return notify_confirm("Ohne Team weiterarbeiten",
+        "Was im Team geschrieben wurde, fehlt in der lokalen Datenbank, und seine Nummern würden dort "
+        "noch einmal vergeben.\n\nMöchten Sie damit weiterarbeiten, wählen Sie nach dem Umstellen in den "
+        "Einstellungen unter „System“ „DB wiederherstellen“ und dort diese Datei:\n"
+            + to_qt(team_db)
+            + "\n\nPDF- und XML-Dateien und Anhänge liegen in den Ordnern daneben. Kopieren Sie diese "
+              "Ordner hierher:\n"
+            + to_qt(get_data_dir()),
+        parent, {.ok_text = "Umstellen", .cancel_text = "Abbrechen"});
 }
 
 Answer ask_about_changes(const OpenDocument& document, const QString& action_name, QWidget* window)

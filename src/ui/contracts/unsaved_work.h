@@ -20,6 +20,8 @@ bool confirm_leaving_tabs(const AppContext& app, const QString& action_name, boo
 // Before another database is bound or this one is replaced, and before another user works on it: all that is
 // typed belongs to it. A document with changes that are given up is closed, so that nobody saves them later.
 bool confirm_leaving_database(AppContext& app, const QString& action_name);
+// Before this PC works without its team again: says what it lacks then, and how that comes along.
+bool confirm_leaving_team(const std::string& team_db, QWidget* parent);
 
 class OpenDocument;
 enum class Answer;

@@ -1,6 +1,8 @@
 #include "ui/multiuser/checkout_session.h"
 
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "sales/store/document_copies.h"
 
 #include <fmt/format.h>
 
@@ -43,6 +45,8 @@ TeamSession::Answer CheckoutSession::run(CheckoutAction action, const std::strin
     if (replaces_working_copy(action))
         set_transition(true);
     const auto result = carry_out(action, reason);
+    if (result.ok) // each time: the program may have ended right after a commit
+        sales::hand_over_copies(result.summary.working_db_path, to_path(backends_.mode()->shared_db_path));
     if (replaces_working_copy(action))
         set_transition(false);
     publish(runtime_.get_runtime_snapshot(std::chrono::milliseconds(0)));

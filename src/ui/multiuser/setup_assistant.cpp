@@ -5,8 +5,8 @@
 #include "foundation/paths.h"
 #include "foundation/settings/binding_context.h"
 #include "foundation/settings/settings_store.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/multiuser/setup_dialog.h"
-#include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -119,7 +119,7 @@ private:
         if (is_local()) {
             SettingsStore settings(get_config_path());
             const auto stored = settings.get_shared_db_settings();
-            if (stored.enabled && !confirm_leaving_team(stored.db_path))
+            if (stored.enabled && !confirm_leaving_team(stored.db_path, this))
                 return;
             settings.set_shared_db_settings(
                 false, stored.db_path, std::max(1, stored.stale_minutes), LOCAL_SINGLE);
@@ -130,19 +130,6 @@ private:
         }
         accept();
         joins() ? open_team_join(parentWidget(), done_) : open_team_creation(parentWidget(), done_);
-    }
-
-    bool confirm_leaving_team(const std::string& team_db)
-    {
-        return notify_confirm("Ohne Team weiterarbeiten",
-            "Was im Team geschrieben wurde, fehlt in der lokalen Datenbank, und seine Nummern würden dort "
-            "noch einmal vergeben.\n\nMöchten Sie damit weiterarbeiten, wählen Sie nach dem Umstellen in den "
-            "Einstellungen unter „System“ „DB wiederherstellen“ und dort diese Datei:\n"
-                + to_qt(team_db)
-                + "\n\nPDF- und XML-Dateien und Anhänge liegen in den Ordnern daneben. Kopieren Sie diese "
-                  "Ordner hierher:\n"
-                + to_qt(get_data_dir()),
-            this, {.ok_text = "Umstellen", .cancel_text = "Abbrechen"});
     }
 
     SetupDone done_;

@@ -252,9 +252,12 @@ void MaintenanceCard::create_backup()
                         ? "\n\nDarin ist nur die lokale Datenbank dieses PCs. Was Ihr Team schreibt, fehlt. "
                           "Bitte sichern Sie dafür diesen Ordner, während niemand mit Orvedo arbeitet:\n"
                             + to_qt(to_path(state->shared_db_path).parent_path())
-                        : "\n\nDarin ist die Datenbank. PDF- und XML-Dateien und Anhänge sind nicht "
-                          "enthalten. Bitte sichern Sie dafür auch diesen Ordner:\n"
-                            + to_qt(get_data_dir())),
+                            + "\n\nVorlagen der Nummern und Einstellungen liegen auf jedem PC für sich, "
+                              "auf diesem hier:\n"
+                        : "\n\nDarin ist die Datenbank. PDF- und XML-Dateien, Anhänge, Vorlagen der "
+                          "Nummern und die Einstellungen dieses PCs sind nicht enthalten. Bitte sichern "
+                          "Sie dafür auch diesen Ordner:\n")
+                + to_qt(get_appdata_root()),
             this);
     refresh();
 }

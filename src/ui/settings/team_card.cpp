@@ -297,7 +297,9 @@ QString TeamCard::store()
         if (state != upkeep::TeamDatabaseState::prepared)
             throw std::runtime_error(upkeep::describe(state) + " Bitte Shared-DB zuerst vorbereiten.");
     }
-    if (!confirm_leaving_database(app_, "Datenbank wechseln"))
+    const bool leaves_team = stored_.enabled && !settings.enabled;
+    if ((leaves_team && !confirm_leaving_team(stored_.db_path, this))
+        || !confirm_leaving_database(app_, "Datenbank wechseln"))
         throw std::runtime_error("Die Umstellung wurde abgebrochen.");
     auto* team = app_.team();
     if (const auto reason = team ? team->refuse_mode_change() : QString(); !reason.isEmpty())

@@ -87,7 +87,8 @@ std::string checkout_sentence(const RuntimeMode& mode)
         = may_resume_checkout(mode) || phase == recovery_required || phase == commit_partial_pending;
     if (is_unfinished && !shared_db::meets_role(mode.auth.role, "editor"))
         return std::string("Auf diesem PC liegen Änderungen, die noch nicht in der Team-Datenbank sind. ")
-            + ONLY_READING;
+            + ONLY_READING
+            + " Ein Kollege, der schreiben darf, kann sich hier anmelden und sie zurückschreiben.";
     if (may_resume_checkout(mode))
         return (summary.is_dirty() ? waiting_changes(summary, " von Ihnen") + " auf diesem PC."
                                    : "Ihr Checkout ist noch da.")

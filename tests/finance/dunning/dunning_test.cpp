@@ -251,6 +251,13 @@ TEST_F(Dunning, TheMoneyIsWantedOnTodaysAccount)
         EXPECT_EQ(text_at(snapshot, "payment.bank.account_holder"), wanted == today ? "Wir OHG" : "");
         EXPECT_EQ(text_at(snapshot, "seller.city"), "Ulm") << "who wrote the invoice";
     }
+
+    parties::Companies(store_).upsert_company({.name = "Wir", .vat_id = "DE811907980", .iban = today});
+    auto of_former_owner = invoice("RE-8", 1000);
+    of_former_owner["seller"] = {{"name", "Wir"}, {"vat_id", "DE136695976"}, {"iban", former}};
+    of_former_owner["payment"] = {{"bank", {{"iban", former}}}};
+    take_present_account(of_former_owner, store_);
+    EXPECT_EQ(text_at(of_former_owner, "payment.bank.iban"), former);
 }
 
 }

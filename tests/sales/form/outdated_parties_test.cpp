@@ -209,6 +209,42 @@ TEST_F(OutdatedParties, NameWhatACompanyHasOtherwiseToday)
     }
 }
 
+TEST(OtherTaxpayer, IsWhoHasTakenOverTheBusinessAndNoFirmThatHasChanged)
+{
+    const Company krone{.name = "Gasthaus Krone", .vat_id = "DE136695976", .tax_no = "12/345/67890"};
+    const Company small{.name = "Anna Berg", .tax_no = "12/345/67890"};
+    const struct {
+        const char* what;
+        Company before;
+        Company now;
+        bool is_other;
+    } cases[] = {
+        {"a successor", krone, {.name = "Karl Wirt", .vat_id = "DE811907980", .tax_no = "12/345/11223"},
+            true},
+        {"under the same name", krone, {.name = "Gasthaus Krone", .vat_id = "DE811907980"}, true},
+        {"without VAT ids", small, {.name = "Karl Wirt", .tax_no = "12/678/11223"}, true},
+        {"who has forgotten a number", krone,
+            {.name = "Karl Wirt", .vat_id = "DE811907980", .tax_no = krone.tax_no}, true},
+        {"a VAT id at last", small, {.name = "Anna Berg", .vat_id = "DE136695976", .tax_no = small.tax_no},
+            false},
+        {"another town", krone, {.name = krone.name, .vat_id = krone.vat_id, .tax_no = "98/765/43210"},
+            false},
+        {"without VAT ids", small, {.name = "Anna Berg", .tax_no = "98/765/43210"}, false},
+        {"a legal form", small, {.name = "Anna Berg e.K.", .tax_no = "98/765/43210"}, false},
+        {"another name", krone, {.name = "Krone am See", .vat_id = "de 136 695 976", .tax_no = krone.tax_no},
+            false},
+        {"two digits in the right order", krone, {.name = "Krone am See", .vat_id = "DE136699576"}, false},
+        {"the one that was missing", krone, {.name = "Krone am See", .vat_id = "136695976"}, false},
+        {"another number than its tax adviser's", krone,
+            {.name = krone.name, .vat_id = "DE811907980", .tax_no = krone.tax_no}, false},
+        {"nothing known", {}, krone, false},
+    };
+    for (const auto& [what, before, now, is_other] : cases) {
+        EXPECT_EQ(is_other_taxpayer(before, now), is_other) << what;
+        EXPECT_EQ(is_other_taxpayer(now, before), is_other) << what;
+    }
+}
+
 TEST_F(OutdatedParties, AreNobodysWhenTheCustomerIsGone)
 {
     const auto document = written(chosen());

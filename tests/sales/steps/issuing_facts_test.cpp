@@ -181,6 +181,18 @@ TEST_F(IssuingFacts, ADeductedDownPaymentKeepsItsTax)
     EXPECT_EQ(facts_of({{"500", "AR-1", "0"}, {"321", "AR-2", "7"}, {"119", "AR-2", "19"}}), "");
 }
 
+TEST_F(IssuingFacts, ASuccessorChangesNoInvoiceOfTheFormerOwner)
+{
+    parties_.company.vat_id = "DE136695976";
+    issue(invoice("RE-1", 100));
+    const auto cancellation = naming(invoice("ST-1", 100, "CANCELLATION_INVOICE"), "RE-1");
+    EXPECT_EQ(facts(cancellation), "");
+    parties_.company.name = "Karl Wirt";
+    parties_.company.vat_id = "DE811907980";
+    EXPECT_THAT(facts(cancellation), AllOf(HasSubstr("DE136695976"), HasSubstr("DE811907980")));
+    EXPECT_EQ(facts(invoice("RE-2", 100)), "");
+}
+
 TEST_F(IssuingFacts, DownPaymentsAreForgottenHoweverTheyWereWritten)
 {
     issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));

@@ -5,11 +5,15 @@
 #include "foundation/hash.h"
 #include "foundation/paths.h"
 #include "repository_fixture.h"
+#include "sales/document/document_facts.h"
+#include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/form/form_export.h"
 #include "sales/form/snapshot_builder.h"
+#include "sales/rules/draft.h"
 #include "sales/store/document_copies.h"
 #include "sales/store/lost_database.h"
+#include "sales/store/recovery_copies.h"
 
 #include <fmt/format.h>
 #include <thread>
@@ -359,6 +363,61 @@ TEST_F(DocumentSave, ARestoredBackupDoesNotSilentlyTakeBackWhatCameAfterIt)
     EXPECT_FALSE(may_have_newer_copies(later));
 }
 
+TEST_F(DocumentSave, TwoComputersHaveGivenOneNumberBeforeABackupReplacesTheDatabase)
+{
+    const DocumentFiles copies(repository_.db_path());
+    const auto issued = [](const char* number, const char* status, const char* buyer, const char* time) {
+        auto document = invoice(number, status);
+        document["buyer"]["name"] = buyer;
+        document["meta"]["updated_at"] = time;
+        return document;
+    };
+    for (const auto& [number, status] : {std::pair("RE-1", "FINAL"), {"RE-2", "DRAFT"}}) {
+        auto of_the_other = issued(number, status, "Schulze", "2026-03-02");
+        repository_.save_document_snapshot(of_the_other);
+        copies.write("INVOICE", number, issued(number, "FINAL", "Müller", "2026-03-01"));
+    }
+    auto archived = issued("RE-3", "FINAL", "Müller", "2026-03-01");
+    repository_.save_document_snapshot(archived);
+    const auto former = archived;
+    set_status(archived, "ARCHIVED");
+    repository_.save_document_snapshot(archived, {.changes_status = true});
+    copies.write("INVOICE", "RE-3", former);
+
+    const auto found = find_newer_copies(repository_);
+    EXPECT_THAT(found, SizeIs(2));
+    EXPECT_THAT(take_over_copies(repository_, found), ElementsAre(HasSubstr("RE-1")));
+    EXPECT_EQ(text_at(*repository_.load_document("INVOICE", "RE-1"), "buyer.name"), "Schulze");
+    EXPECT_EQ(text_at(*repository_.load_document("INVOICE", "RE-2"), "buyer.name"), "Müller");
+    const auto kept = recovery_copies(repository_);
+    ASSERT_THAT(kept, SizeIs(1)) << "the draft needs another number";
+    EXPECT_EQ(text_at(kept[0].snapshot, "buyer.name"), "Schulze");
+}
+
+// Neither in a team's new database nor on a new computer: only the audit trail goes along.
+TEST_F(DocumentSave, WhatARestoreHasLeftOutKeepsItsNumberWithoutItsCopy)
+{
+    auto draft = invoice("RE-2");
+    const auto version = repository_.save_document_snapshot(draft).snapshot_id;
+    auto left_out = invoice("RE-2", "FINAL");
+    set_path(left_out, "meta.doc_type", "INVOICE");
+    note_left_out(repository_.db_path(), {left_out, invoice("RE-3")});
+
+    int number = 1;
+    EXPECT_EQ(
+        repository_.first_free_number("INVOICE", [&] { return fmt::format("RE-{}", ++number); }), "RE-3");
+    EXPECT_THAT(repository_.ids_with_prefix("INVOICE", "RE"), testing::Contains("RE-2"));
+    EXPECT_EQ(document_status(*repository_.find_number_holder("INVOICE", "RE-2")), "FINAL");
+    EXPECT_FALSE(repository_.document_exists("OFFER", "RE-2"));
+    EXPECT_THROW(repository_.save_document_snapshot(draft, {"INVOICE", version}), SaveConflict);
+
+    EXPECT_THAT(take_over_copies(repository_, {left_out}), IsEmpty()) << "it has turned up";
+    auto stored = *repository_.load_document("INVOICE", "RE-2");
+    set_status(stored, "ARCHIVED");
+    EXPECT_NO_THROW(
+        repository_.save_document_snapshot(stored, {"INVOICE", text_at(stored, "meta.snapshot_id"), true}));
+}
+
 TEST_F(DocumentSave, ASharedDatabaseIsNeverReplacedByFilesOfThisWorkstation)
 {
     auto local = invoice("RE-1");
@@ -417,6 +476,7 @@ TEST_F(DocumentSave, ATeamDatabaseFromABackupLacksWhatWasIssuedHere)
     save("RE-5", "FINAL");
     std::filesystem::copy_file(backup, binding.db_path, std::filesystem::copy_options::overwrite_existing);
     EXPECT_THAT(lost(), ElementsAre("RE-4", "RE-5")) << "of the same day";
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // files of one moment have the same time
     accept_team_database(team);
     EXPECT_THAT(lost(), IsEmpty()) << "the user has left it so";
 

@@ -4,6 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/safe_path.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 
@@ -30,10 +31,10 @@ protected:
         ASSERT_TRUE(team_.log_in(user, "geheim-genug").ok);
         checkout_.refresh();
     }
-    void save(const std::string& number)
+    void save(const std::string& number, const char* status = "DRAFT")
     {
         Json invoice = {
-            {"meta", {{"doc_type", "INVOICE"}, {"status", "DRAFT"}}}, {"doc", {{"document_number", number}}}};
+            {"meta", {{"doc_type", "INVOICE"}, {"status", status}}}, {"doc", {{"document_number", number}}}};
         backends_.repositories().sales_repo()->save_document_snapshot(invoice);
     }
     bool team_has(const std::string& number) const
@@ -69,6 +70,32 @@ TEST_F(CheckoutSessionTest, BringsChangesHome)
     EXPECT_TRUE(released.ok) << released.message;
     EXPECT_THROW(save("RE-2"), sales::PermissionError);
     EXPECT_EQ(backends_.database().db_path, db_path_) << "colleagues' new documents must appear";
+}
+
+TEST_F(CheckoutSessionTest, MissesItsInvoicesWhenTheTeamsFolderIsPutBack)
+{
+    log_in("petra");
+    const auto lost = [&] {
+        std::vector<std::string> numbers;
+        for (const auto& copy : sales::find_lost_invoices(*backends_.repositories().sales_repo()))
+            numbers.push_back(text_at(copy, "doc_id"));
+        return numbers;
+    };
+    sales::accept_team_database(*backends_.repositories().sales_repo()); // the login
+    const auto backup = data_.scratch() / "backup.db";
+    std::filesystem::copy_file(db_path_, backup);
+    for (const auto* number : {"RE-1", "RE-2"}) {
+        ASSERT_TRUE(checkout_.run(CheckoutAction::acquire).ok);
+        save(number, "FINAL");
+        ASSERT_TRUE(checkout_.run(CheckoutAction::commit).ok);
+        ASSERT_TRUE(checkout_.run(CheckoutAction::release).ok);
+    }
+    ASSERT_TRUE(checkout_.run(CheckoutAction::acquire).ok);
+    save("RE-3", "FINAL");
+    checkout_.run(CheckoutAction::abort);
+    EXPECT_EQ(lost(), std::vector<std::string>());
+    std::filesystem::copy_file(backup, db_path_, std::filesystem::copy_options::overwrite_existing);
+    EXPECT_EQ(lost(), (std::vector<std::string>{"RE-1", "RE-2"})) << "RE-3 never was the team's";
 }
 
 TEST_F(CheckoutSessionTest, GoesOnWithoutTheShare)

@@ -1,6 +1,7 @@
 #include "ui/settings/team_card.h"
 
 #include "foundation/paths.h"
+#include "ui/editor/answers.h"
 #include "ui/shell/fake_app.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/look/qt_text.h"
@@ -50,6 +51,21 @@ TEST_F(TeamCardTest, SwitchesOnlyToAPreparedDatabase)
     const auto stored = SettingsStore(get_config_path()).get_shared_db_settings();
     EXPECT_TRUE(stored.enabled);
     EXPECT_EQ(stored.db_path, path.string());
+}
+
+TEST_F(TeamCardTest, LeavesTheTeamOnlyWhenTheUserKnowsWhatIsMissingThen)
+{
+    SettingsStore settings(get_config_path());
+    settings.set_shared_db_settings(true, "/share/team.db", 5, SHARED_TEAM);
+    TeamCard card(app_);
+    card.load();
+    child<QCheckBox>(card, "enabled")->setChecked(false);
+    const auto question = ui::test::accept_messages(
+        [&] { EXPECT_THROW(card.store(), std::runtime_error); }, "message_cancel");
+    EXPECT_NE(question.find("/share/team.db"), question.npos);
+    EXPECT_TRUE(settings.get_shared_db_settings().enabled);
+    ui::test::accept_messages([&] { card.store(); });
+    EXPECT_FALSE(SettingsStore(get_config_path()).get_shared_db_settings().enabled);
 }
 
 TEST_F(TeamCardTest, KeepsWhatIsTypedUntilAnAssistantHasDecidedOtherwise)

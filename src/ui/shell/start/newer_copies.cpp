@@ -63,14 +63,14 @@ void note_left_out(
     QWidget* window, const sales::SalesRepository& repository, const std::vector<Json>& copies)
 {
     run_with_progress(
-        window, "Das Protokoll wird ergänzt …", [&] { sales::note_left_out(repository, copies); });
+        window, "Das Protokoll wird ergänzt …", [&] { sales::note_left_out(repository.db_path(), copies); });
 }
 
 std::string settle(QWidget* window, sales::SalesRepository& repository, const std::vector<Json>& copies)
 {
     const auto answer = notify_question("Neuere Dokumente gefunden",
         "Die Datenbank ist nicht die vom letzten Start, etwa weil eine Datensicherung wiederhergestellt "
-        "wurde. Im Datenordner liegen Dokumente in einer neueren Fassung:\n\n"
+        "wurde. Im Datenordner liegen Dokumente, die sie nicht oder nicht so kennt:\n\n"
             + to_qt(names_of(copies)) + "\n\nSollen sie in die Datenbank übernommen werden?",
         window, {.yes = "Übernehmen", .no = "Datenbank so lassen", .cancel = "Später"});
     if (answer == Answer::cancel)
