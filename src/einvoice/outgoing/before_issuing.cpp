@@ -8,11 +8,13 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/files/artifact_store.h"
+#include "sales/form/form_load.h"
 #include "sales/rules/final_check.h"
 
 #include <algorithm>
 #include <array>
 #include <fmt/format.h>
+#include <set>
 
 namespace orvedo::einvoice {
 
@@ -51,8 +53,8 @@ InstalledRules installed_rules()
 
 bool has_leitweg_id(const Json& buyer)
 {
-    return is_leitweg_id(text_at(buyer, "global_id"), text_at(buyer, "global_id_scheme"))
-        || is_leitweg_id(text_at(buyer, "endpoint_id"), text_at(buyer, "endpoint_scheme"));
+    return sales::is_leitweg_id(text_at(buyer, "global_id"), text_at(buyer, "global_id_scheme"))
+        || sales::is_leitweg_id(text_at(buyer, "endpoint_id"), text_at(buyer, "endpoint_scheme"));
 }
 
 bool has_other_address(const Json& buyer)
@@ -91,6 +93,27 @@ bool expects_einvoice(
                 || got_einvoice_before(repository, buyer)));
 }
 
+// What was attached in the editor lies beside the XML. A portal of authorities takes the XML alone.
+std::string files_left_outside(const Json& invoice)
+{
+    std::vector<std::string> outside;
+    std::set<std::string> inside;
+    for (const auto& item : list_at(invoice, "attachments.items")) {
+        const auto name = text_at(sales::normalize_attachment_item(item), "filename");
+        if (flag_at(item, sales::EMBED_IN_XML))
+            inside.insert(name);
+        else if (!sales::is_web_address(item))
+            outside.push_back(name);
+    }
+    std::erase_if(outside, [&](const std::string& name) { return inside.contains(name); });
+    return outside.empty() || !has_leitweg_id(object_at(invoice, "buyer"))
+        ? std::string()
+        : fmt::format(
+            "Angehängt, aber nicht in der E-Rechnung: {}. Das Portal einer Behörde bekommt nur, was "
+            "unter „E-Rechnung“, „Anhänge“ hochgeladen ist.",
+            join(outside, ", "));
+}
+
 }
 
 std::string einvoice_fact_before_issuing(const sales::SalesRepository& repository, const Json& invoice)
@@ -109,7 +132,7 @@ std::string einvoice_fact_before_issuing(const sales::SalesRepository& repositor
             && !can_be_added(finding, invoice))
             faults.push_back(finding.message);
     if (faults.empty())
-        return {};
+        return files_left_outside(invoice);
     const auto list = faults.size() == 1 ? " " + faults.front() + " " : "\n• " + join(faults, "\n• ") + "\n";
     return fmt::format("Als E-Rechnung lässt sich diese Rechnung so nicht schreiben:{}Nach „Final“ ist das "
                        "nicht mehr zu ändern.",
