@@ -2,6 +2,7 @@
 
 #include "platform/identity.h"
 #include "sales/files/artifact_store.h"
+#include "sales/rules/draft.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 #include "support/invoice_kinds.h"
@@ -86,6 +87,12 @@ TEST_F(BeforeIssuing, NamesFilesThatAnAuthorityWouldNotGet)
     EXPECT_THAT(fact_with(ID, {false}), HasSubstr("nicht in der E-Rechnung: Aufmaß.pdf."));
     EXPECT_EQ(fact_with(ID, {false, true}), "") << "uploaded for it, too";
     EXPECT_EQ(fact_with("", {false}), "");
+
+    auto former = test::snapshot_of(test::simple_invoice(), test::two_parties());
+    former["attachments"]["items"] = {{{"filename", "Aufmaß.pdf"}}};
+    sales::set_status(former, "FINAL");
+    repository_.save_document_snapshot(former, {.based_on = ""});
+    EXPECT_EQ(fact_with(ID, {false}), "") << "each month the same";
 }
 
 TEST_F(BeforeIssuing, KnowsWhoGotAnEInvoiceBefore)
