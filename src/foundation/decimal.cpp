@@ -72,7 +72,9 @@ Decimal Decimal::from_double(double number)
             digits /= 10;
         return {digits, scale};
     }
-    if (const auto parsed = parse(shortest_text(number)))
+    // Nearer to zero lies what is left of a difference between doubles: twelve decimals end it.
+    constexpr double LEAST = 1e-4;
+    if (const auto parsed = parse(shortest_text(number)); parsed && std::abs(number) >= LEAST)
         return *parsed;
     return parse(fixed_text(number, 12)).value_or(Decimal());
 }

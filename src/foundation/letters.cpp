@@ -1,5 +1,6 @@
 #include "foundation/letters.h"
 
+#include "foundation/matching.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -56,6 +57,12 @@ bool is_iban(std::string_view text)
         rest = is_digit(letter) ? (rest * 10 + letter - '0') % 97 : (rest * 100 + letter - 'A' + 10) % 97;
     }
     return rest == 1;
+}
+
+bool looks_like_leitweg_id(const std::string& text)
+{
+    static const std::regex FORM("[0-9]{2,12}(-[A-Z0-9]{1,30})?-[0-9]{2}");
+    return matches(text, FORM);
 }
 
 }

@@ -67,8 +67,9 @@ std::string format_money(double amount)
 
 std::string shortest_text(double number)
 {
-    std::array<char, 64> buffer;
-    const auto result = std::to_chars(buffer.data(), buffer.data() + buffer.size(), number);
+    std::array<char, 400> buffer;
+    const auto result
+        = std::to_chars(buffer.data(), buffer.data() + buffer.size(), number, std::chars_format::fixed);
     return {buffer.data(), result.ptr};
 }
 

@@ -17,7 +17,8 @@ std::optional<double> parse_amount(std::string_view text);
 // "1.234,50", as forms and lists show money.
 std::string format_money(double amount);
 
-// The shortest text that reads back as the same number: 19 gives "19", 17.1 gives "17.1".
+// The shortest text that reads back as the same number: 19 gives "19", 17.1 gives "17.1", and 100000 is no
+// "1e+05".
 std::string shortest_text(double number);
 // With that many decimals, the double's exact value rounded, ties to even.
 std::string fixed_text(double number, int decimals);

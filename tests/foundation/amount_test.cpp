@@ -28,4 +28,16 @@ TEST(Amounts, AreShownWithCommaAndThousands)
         EXPECT_EQ(format_money(amount), text);
 }
 
+TEST(Amounts, AreWrittenWithoutPowersOfTen)
+{
+    struct {
+        double number;
+        const char* text;
+    } cases[] = {{100000, "100000"}, {-2e-4, "-0.0002"}, {17.1, "17.1"}};
+    for (const auto& [number, text] : cases)
+        EXPECT_EQ(shortest_text(number), text);
+    for (const double longest : {-1.7976931348623157e308, -2.2250738585072014e-308, -5e-324})
+        EXPECT_EQ(parse_number(shortest_text(longest)), longest);
+}
+
 }

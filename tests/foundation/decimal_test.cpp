@@ -45,6 +45,7 @@ TEST(Decimal, TakesNumbersAsAPersonWritesThem)
         EXPECT_EQ(Decimal::from_double(value).to_string(), text);
         EXPECT_EQ(number(text).to_double(), value) << text;
     }
+    EXPECT_TRUE(Decimal::from_double(0.1 + 0.2 - 0.3).is_zero()) << "nobody owes that";
 }
 
 TEST(Decimal, RefusesWhatIsNoNumber)

@@ -130,10 +130,8 @@ std::string validate_vat_id(std::string_view value, std::string_view country_cod
 
 std::string validate_leitweg_id(std::string_view value)
 {
-    // Rough address, fine address, check digits: 04011000-12345-34.
-    static const std::regex FORM("[0-9]{2,12}(-[A-Z0-9]{1,30})?-[0-9]{2}");
     const auto id = compact(value);
-    return id.empty() || matches(id, FORM)
+    return id.empty() || looks_like_leitweg_id(id)
         ? ""
         : fmt::format("Ungültige Leitweg-ID: {} (erwartet: 999-12345-67)", value);
 }

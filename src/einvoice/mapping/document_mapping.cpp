@@ -74,8 +74,8 @@ void map_party(Party& party, const Json& block)
         return;
     if (party.endpoint.find('@') != std::string::npos)
         party.endpoint_scheme = MAIL_SCHEME;
-    else if (is_leitweg_id(party.endpoint, {}))
-        party.endpoint_scheme = LEITWEG_SCHEME;
+    else if (sales::is_leitweg_id(party.endpoint, {}))
+        party.endpoint_scheme = sales::LEITWEG_SCHEME;
 }
 
 void use_mail_as_endpoint(Party& party, const std::string& mail)
@@ -148,7 +148,8 @@ std::string buyer_reference(const Json& document, const Buyer& buyer)
     if (!given.empty())
         return given;
     const auto global_id = trimmed_at(document, "buyer.global_id");
-    return is_leitweg_id(global_id, text_at(document, "buyer.global_id_scheme")) ? global_id : buyer.endpoint;
+    return sales::is_leitweg_id(global_id, text_at(document, "buyer.global_id_scheme")) ? global_id
+                                                                                        : buyer.endpoint;
 }
 
 void add_preceding(EInvoice& invoice, const std::string& number, const std::string& date)
@@ -507,15 +508,19 @@ std::string exemption_note(const Json& document, const std::string& category)
     const auto note_or = [&](const char* path, std::string_view usual, std::string_view hint) {
         return text_or(own_text(document, path, usual), letter.t(hint));
     };
+    const auto small_business
+        = [&] { return note_or("texts.small_business_note", "HINT_SMALL_BUSINESS", "HINT_SMALL_BUSINESS"); };
     if (sales::recipient_owes_tax(category))
         return note_or("texts.reverse_charge_note", "HINT_REVERSE_CHARGE_DEFAULT",
             sales::reverse_charge_hint(text_at(document, "buyer.country_code")));
-    if (category == "G" || category == "K")
-        return note_or("texts.export_note", "HINT_EXPORT_DEFAULT",
+    if (category == "G" || category == "K") {
+        const auto note = note_or("texts.export_note", "HINT_EXPORT_DEFAULT",
             category == "G" ? "HINT_EXPORT_DEFAULT" : "HINT_INTRA_COMMUNITY");
+        return sales::is_free_of_vat(document) ? small_business() + " " + note : note;
+    }
     if (category == "E"
         && (sales::is_small_business(document) || flag_at(document, "texts.small_business_note")))
-        return note_or("texts.small_business_note", "HINT_SMALL_BUSINESS", "HINT_SMALL_BUSINESS");
+        return small_business();
     return letter.t(category == "O" ? "HINT_NOT_TAXABLE" : "HINT_EXEMPT");
 }
 
@@ -537,8 +542,9 @@ void explain_exemption(VatRow& row, const EInvoice& invoice, const Json& documen
     std::vector<std::string> reasons;
     for (const auto& line : invoice.lines)
         if (line.vat_category == row.category) {
-            if (!line.exemption_reason.empty() && std::ranges::count(reasons, line.exemption_reason) == 0)
-                reasons.push_back(line.exemption_reason);
+            auto reason = text_or(line.exemption_reason, exemption_note(document, row.category));
+            if (std::ranges::count(reasons, reason) == 0)
+                reasons.push_back(std::move(reason));
             row.exemption_code = text_or(row.exemption_code, line.exemption_code);
         }
     row.exemption_reason = text_or(join(reasons, "; "), exemption_note(document, row.category));

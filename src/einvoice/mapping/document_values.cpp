@@ -1,13 +1,11 @@
 #include "einvoice/mapping/document_values.h"
 
-#include "einvoice/checks/field_checks.h"
 #include "foundation/json_access.h"
 #include "foundation/letters.h"
 #include "foundation/matching.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "parties/countries.h"
-#include "sales/document/doc_vocabulary.h"
 #include "sales/document/stored_number.h"
 
 #include <algorithm>
@@ -75,12 +73,6 @@ std::string complete_vat_id(std::string id, std::string_view country_code)
     if (id.empty() || has_country || country_code.empty() || id.size() >= 15)
         return id;
     return (country_code == "GR" ? "EL" : std::string(country_code)) + id;
-}
-
-bool is_leitweg_id(const std::string& id, std::string_view scheme)
-{
-    const auto code = sales::code_before_dash(scheme);
-    return !trimmed(id).empty() && (code.empty() ? validate_leitweg_id(id).empty() : code == LEITWEG_SCHEME);
 }
 
 std::string masked_card_number(const std::string& number)

@@ -18,9 +18,6 @@ std::string first_date(const Json& record, std::initializer_list<std::string_vie
 std::string country_code(const std::string& text);
 // Puts the missing country in front; Greek numbers begin with EL.
 std::string complete_vat_id(std::string id, std::string_view country_code);
-inline constexpr const char* LEITWEG_SCHEME = "0204";
-// By its scheme; without one, by how it is written.
-bool is_leitweg_id(const std::string& id, std::string_view scheme);
 // At most the first six and last four digits.
 std::string masked_card_number(const std::string& number);
 std::string guess_unit_code(std::string_view unit);

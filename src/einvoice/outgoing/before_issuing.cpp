@@ -7,12 +7,15 @@
 #include "einvoice/zugferd/pack_store.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
+#include "sales/form/form_load.h"
 #include "sales/rules/final_check.h"
 
 #include <algorithm>
 #include <array>
 #include <fmt/format.h>
+#include <set>
 
 namespace orvedo::einvoice {
 
@@ -51,8 +54,8 @@ InstalledRules installed_rules()
 
 bool has_leitweg_id(const Json& buyer)
 {
-    return is_leitweg_id(text_at(buyer, "global_id"), text_at(buyer, "global_id_scheme"))
-        || is_leitweg_id(text_at(buyer, "endpoint_id"), text_at(buyer, "endpoint_scheme"));
+    return sales::is_leitweg_id(text_at(buyer, "global_id"), text_at(buyer, "global_id_scheme"))
+        || sales::is_leitweg_id(text_at(buyer, "endpoint_id"), text_at(buyer, "endpoint_scheme"));
 }
 
 bool has_other_address(const Json& buyer)
@@ -68,14 +71,22 @@ bool is_german_business(const Json& buyer)
     return !trimmed_at(buyer, "vat_id").empty() && country_code(text_at(buyer, "country_code")) == "DE";
 }
 
-bool got_einvoice_before(const sales::SalesRepository& repository, const Json& buyer)
+std::vector<sales::ArchiveRow> invoices_to(const sales::SalesRepository& repository, const Json& buyer)
 {
     const auto number = trimmed_at(buyer, "customer_number");
     const auto name = trimmed_at(buyer, "name");
+    auto rows = repository.list_invoices_for_archive_strict({.customer_number = number});
+    if (number.empty())
+        std::erase_if(
+            rows, [&](const sales::ArchiveRow& row) { return !equals_ignoring_case(row.customer, name); });
+    return rows;
+}
+
+bool got_einvoice_before(const sales::SalesRepository& repository, const Json& buyer)
+{
     std::vector<std::string> versions;
-    for (const auto& row : repository.list_invoices_for_archive_strict({.customer_number = number}))
-        if (!number.empty() || equals_ignoring_case(row.customer, name))
-            versions.push_back(row.snapshot_id);
+    for (const auto& row : invoices_to(repository, buyer))
+        versions.push_back(row.snapshot_id);
     return std::ranges::any_of(sales::get_artifact_flags(versions), [](const auto& version) {
         const auto& files = version.second;
         return files.xml || files.zugferd_xml || files.zugferd_hybrid_pdf;
@@ -89,6 +100,39 @@ bool expects_einvoice(
         || ((rules.xrechnung || rules.zugferd)
             && (has_other_address(buyer) || is_german_business(buyer)
                 || got_einvoice_before(repository, buyer)));
+}
+
+// What was attached in the editor lies beside the XML, unless it was uploaded for it, too.
+std::set<std::string> files_beside(const Json& invoice)
+{
+    std::set<std::string> beside, inside;
+    for (const auto& item : list_at(invoice, "attachments.items"))
+        if (!sales::is_web_address(item))
+            (flag_at(item, sales::EMBED_IN_XML) ? inside : beside)
+                .insert(text_at(sales::normalize_attachment_item(item), "filename"));
+    std::erase_if(beside, [&](const std::string& name) { return inside.contains(name); });
+    return beside;
+}
+
+// The portals of authorities take the XML alone. Who leaves the same file outside each month knows it.
+std::string files_left_outside(const sales::SalesRepository& repository, const Json& invoice)
+{
+    const auto& buyer = object_at(invoice, "buyer");
+    auto files = files_beside(invoice);
+    if (files.empty() || !has_leitweg_id(buyer))
+        return {};
+    auto rows = invoices_to(repository, buyer);
+    std::erase_if(rows, [](const sales::ArchiveRow& row) { return !sales::is_issued(row.status); });
+    const auto last = std::ranges::max_element(rows, {}, &sales::ArchiveRow::date);
+    if (last != rows.end())
+        for (const auto& known :
+            files_beside(repository.load_document(sales::DocumentType::INVOICE, last->id).value_or(Json())))
+            files.erase(known);
+    return files.empty()
+        ? std::string()
+        : fmt::format("Angehängt, aber nicht in der E-Rechnung: {}. Das Portal einer Behörde bekommt nur, "
+                      "was unter „E-Rechnung“, „Anhänge“ hochgeladen ist.",
+            fmt::join(files, ", "));
 }
 
 }
@@ -109,7 +153,7 @@ std::string einvoice_fact_before_issuing(const sales::SalesRepository& repositor
             && !can_be_added(finding, invoice))
             faults.push_back(finding.message);
     if (faults.empty())
-        return {};
+        return files_left_outside(repository, invoice);
     const auto list = faults.size() == 1 ? " " + faults.front() + " " : "\n• " + join(faults, "\n• ") + "\n";
     return fmt::format("Als E-Rechnung lässt sich diese Rechnung so nicht schreiben:{}Nach „Final“ ist das "
                        "nicht mehr zu ändern.",

@@ -61,7 +61,8 @@ Json build_letter(const Json& document, LetterKind kind, const LetterLanguage& l
 std::string LetterSource::text(std::string_view path) const
 {
     const auto stored = replace_all(trimmed_at(document, path), "\r\n", "\n");
-    return language.with_dates(defaults.fitting(stored, place, language, place));
+    return with_discounts_in_words(
+        language.with_dates(defaults.fitting(stored, place, language, place)), language, currency);
 }
 
 Json paragraphs(const std::string& text)

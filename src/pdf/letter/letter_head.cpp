@@ -86,16 +86,25 @@ Json recipient(const LetterSource& source)
     return lines_without_gaps(lines);
 }
 
+// Texts that are too long for a line go on in the next one.
+size_t printed_lines(const Json& texts, size_t letters_in_line)
+{
+    size_t lines = 0;
+    for (const auto& entry : texts) {
+        const auto text = as_text(entry);
+        const auto letters = to_code_points(text).size();
+        const auto width = text == to_upper(text) ? letters * 4 / 3 : letters; // capitals are wide
+        lines += (width + letters_in_line - 1) / letters_in_line;
+    }
+    return lines;
+}
+
 // The address field holds nine lines; more of them need smaller type.
 std::string_view address_size(const Json& address)
 {
-    constexpr size_t LETTERS_IN_LINE = 40;
-    size_t lines = 0;
-    for (const auto& line : address)
-        lines += (to_code_points(as_text(line)).size() + LETTERS_IN_LINE - 1) / LETTERS_IN_LINE;
-    if (lines <= 9)
+    if (printed_lines(address, 40) <= 9)
         return "normal";
-    return lines <= 11 ? "small" : "tiny";
+    return printed_lines(address, 50) <= 11 ? "small" : "tiny";
 }
 
 std::string delivery_line(const LetterSource& source)
@@ -258,6 +267,12 @@ Json footer(const LetterSource& source)
     });
 }
 
+// The sixth line of a column would stand where printers do not reach, the eighth below the sheet.
+bool is_long(const Json& footer)
+{
+    return std::ranges::any_of(footer, [](const Json& column) { return printed_lines(column, 33) > 5; });
+}
+
 }
 
 std::string grouped_iban(const std::string& iban)
@@ -293,6 +308,7 @@ void add_letter_head(Json& letter, const LetterSource& source)
     letter["running_title"] = cut(joined_without_gaps({name, title}, " · "), LETTERS_IN_RUNNING_TITLE);
     letter["delivery"] = delivery_line(source);
     letter["footer"] = footer(source);
+    letter["has_long_footer"] = is_long(letter["footer"]);
 }
 
 }

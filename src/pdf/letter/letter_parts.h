@@ -24,7 +24,7 @@ struct LetterSource {
     {
         return language.t(key, fallback);
     }
-    // A text of the document, without the default ones that do not fit here.
+    // A text of the document as people read it, without the default ones that do not fit here.
     std::string text(std::string_view path) const;
     // An amount or quantity with the sign that it has on paper.
     Decimal amount(const Json& record, std::string_view path) const
@@ -52,7 +52,7 @@ private:
 };
 
 // Who writes to whom: `sender`, `address`, `address_size`, `info`, `title`, `running_title`, `delivery`,
-// `footer`.
+// `footer`, and whether it needs more room than most.
 void add_letter_head(Json& letter, const LetterSource& source);
 
 // `positions`, `last_positions`, `totals`, `tax_notes`, and whether the table shows a VAT column.
@@ -64,7 +64,10 @@ void add_letter_payment(Json& letter, const LetterSource& source);
 // `terms`: what was agreed on payment and delivery.
 void add_letter_terms(Json& letter, const LetterSource& source);
 
-// The agreed terms in words. "#SKONTO#TAGE=7#PROZENT=2.00#" is for programs.
+// "#SKONTO#TAGE=7#PROZENT=2.00#" is for programs, wherever somebody has typed it.
+std::string with_discounts_in_words(
+    std::string text, const LetterLanguage& language, const std::string& currency);
+// The agreed terms.
 std::string payment_terms(const LetterSource& source);
 
 // What stands above and below the table: `intro` and `closing`.

@@ -363,7 +363,7 @@ bool all_say_why(const Json& document, std::string_view category)
 {
     size_t count = 0;
     for (const auto& line : list_at(document, "lines")) {
-        if (first_text(line, {"tax_category_code", "vat_category_code", "vat_category"}) != category)
+        if (sales::vat_category_of(line, document) != category)
             continue;
         if (own_reason(line).empty())
             return false;
@@ -393,11 +393,11 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
     for (const auto& line : list_at(document, "lines"))
         if (decimal_at(line, "tax_rate").is_zero())
             add(own_reason(line));
-    // Where the recipient owes the tax, it is not the small business that leaves it out.
-    const bool has_exempt = std::ranges::any_of(list_at(document, "lines"),
-        [&](const Json& line) { return sales::vat_category_of(line, document) == "E"; });
-    if (sales::is_free_of_vat(document) && has_exempt && small_business.empty()
-        && !all_say_why(document, "E"))
+    const bool exempts_itself = std::ranges::any_of(list_at(document, "lines"), [&](const Json& line) {
+        return sales::small_business_exempts(sales::vat_category_of(line, document))
+            && own_reason(line).empty();
+    });
+    if (sales::is_free_of_vat(document) && exempts_itself && small_business.empty())
         add(source.t("HINT_SMALL_BUSINESS"));
     // What was typed for the whole invoice explains all of its category.
     const auto is_explained = [&](std::string_view category) {

@@ -52,15 +52,21 @@ std::string payment_method(const LetterSource& source)
 
 }
 
-std::string payment_terms(const LetterSource& source)
+std::string with_discounts_in_words(
+    std::string text, const LetterLanguage& language, const std::string& currency)
 {
     static const std::regex DISCOUNT(
         R"(#SKONTO#TAGE=(\d+)#PROZENT=(\d+(?:\.\d+)?)(?:#BASISBETRAG=(-?[\d.]+))?#)");
-    auto text = source.text("payment.terms_text");
     std::smatch match;
     while (std::regex_search(text, match, DISCOUNT))
-        text = match.prefix().str() + "\n" + in_words(match, source.language, source.currency) + "\n"
-            + match.suffix().str();
+        text = trimmed(trimmed(match.prefix().str()) + "\n" + in_words(match, language, currency) + "\n"
+            + trimmed(match.suffix().str()));
+    return text;
+}
+
+std::string payment_terms(const LetterSource& source)
+{
+    auto text = source.text("payment.terms_text");
     const auto way = sales::payment_way(sales::document_payment_means(source.document));
     text = with_net_terms(text, way == sales::PaymentWay::direct_debit ? "" : source.t("TERMS_NET"));
     std::vector<std::string> lines;

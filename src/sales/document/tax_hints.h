@@ -20,6 +20,13 @@ constexpr bool recipient_owes_tax(std::string_view vat_category)
     return vat_category == "AE";
 }
 
+// Whether a small business charges no tax because it is one, and not because the recipient or another state
+// takes it.
+constexpr bool small_business_exempts(std::string_view vat_category)
+{
+    return vat_category == "E" || vat_category == "G" || vat_category == "K";
+}
+
 // Whether whoever wrote the document charges no VAT at all (§ 19 UStG).
 bool is_small_business(const Json& document);
 // The same, unless the document charges VAT nevertheless.

@@ -62,7 +62,6 @@ struct EditorForm {
     std::string invoice_preceding_date;
     // Of the invoice that this one corrects or cancels; unset: the company's of today.
     std::optional<bool> small_business;
-    bool for_authority = false; // BT-10 is the buyer's Leitweg-ID then; a choice for the day, never stored
 
     // Typed as the name of buyer or seller, though no stored one is called so: the document keeps its own.
     std::string unknown_customer;
@@ -80,6 +79,7 @@ struct EditorForm {
 
     // references
     std::string buyer_ref;
+    std::string buyer_kind; // "B2G" or "B2B", as the user has switched; empty: his Leitweg-ID tells
     std::string project_ref;
     std::string contract_ref;
     std::string po_ref;

@@ -31,6 +31,7 @@ struct FormField {
 inline constexpr FormField COMMON_FIELDS[] = {
     {&EditorForm::doc_thread_id, "doc.thread_id", Owner::job},
     {&EditorForm::buyer_ref, "reference.buyer_reference", Owner::customer},
+    {&EditorForm::buyer_kind, "reference.buyer_kind", Owner::customer},
     {&EditorForm::project_ref, "reference.project_reference", Owner::customer},
     {&EditorForm::contract_ref, "reference.contract_reference", Owner::customer},
     {&EditorForm::po_ref, "reference.purchase_order_ref", Owner::customer},

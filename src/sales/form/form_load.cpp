@@ -225,7 +225,6 @@ FormLoad load_form(const Json& snapshot, const EditorForm& before, const PartyFo
         load_type_block(form, snapshot);
         load_payment_and_delivery(form, snapshot);
         load_paths(form, snapshot, before);
-        form.for_authority = before.for_authority && form.current_doc_id == before.current_doc_id;
         form.positions = load_positions(snapshot);
         const bool is_open = can_edit(form.current_doc_type, form.status);
         form.allowances = adjustment_entries(

@@ -23,6 +23,8 @@ namespace orvedo::sales {
 namespace {
 
 constexpr const char* TRANSFER = "SEPA-Überweisung";
+constexpr const char* AUTHORITY = "B2G";
+constexpr const char* BUSINESS = "B2B";
 constexpr const char* GOOD = "#1F7A1F";
 constexpr const char* HINT = "#5C4B00";
 constexpr const char* MISSING = "#B03A2E";
@@ -205,6 +207,21 @@ std::filesystem::path resolve_default_export_dir(std::initializer_list<std::stri
     return platform::home_folder() / "Downloads";
 }
 
+bool is_for_authority(const EditorForm& form, const BuyerForm& buyer)
+{
+    return form.buyer_kind.empty() ? is_leitweg_id(buyer.global_id, buyer.global_id_scheme)
+                                   : form.buyer_kind == AUTHORITY;
+}
+
+void switch_authority(EditorForm& form, const BuyerForm& buyer, bool is_authority)
+{
+    form.buyer_kind.clear();
+    if (is_for_authority(form, buyer) != is_authority)
+        form.buyer_kind = is_authority ? AUTHORITY : BUSINESS;
+    drop_buyer_reference(form, buyer);
+    take_over_buyer_reference(form, buyer);
+}
+
 void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer)
 {
     const auto reference = trimmed(form.buyer_ref);
@@ -214,7 +231,7 @@ void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer)
 
 void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer)
 {
-    fill(form.buyer_ref, {form.for_authority ? buyer.global_id : buyer.endpoint_id});
+    fill(form.buyer_ref, {is_for_authority(form, buyer) ? buyer.global_id : buyer.endpoint_id});
 }
 
 void update_buyer_reference(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer)
@@ -223,8 +240,13 @@ void update_buyer_reference(EditorForm& form, const BuyerForm& before, const Buy
     for (const auto id : {&BuyerForm::global_id, &BuyerForm::endpoint_id})
         if (!reference.empty() && reference == trimmed(before.*id)) {
             form.buyer_ref = trimmed(buyer.*id);
-            return;
+            break;
         }
+    // One who has just become an authority, or an older document, may name his electronic address.
+    if (is_for_authority(form, before) || is_for_authority(form, buyer)) {
+        drop_buyer_reference(form, buyer);
+        take_over_buyer_reference(form, buyer);
+    }
 }
 
 bool debits_own_account(const EditorForm& form, const BuyerForm& buyer)

@@ -51,6 +51,10 @@ void follow_payment_means(EditorForm& form, const parties::Company& company);
 // user's downloads.
 std::filesystem::path resolve_default_export_dir(std::initializer_list<std::string> candidates);
 
+// Whoever has a Leitweg-ID is an authority and accepts nothing else as BT-10, unless the user has said that
+// he is none.
+bool is_for_authority(const EditorForm& form, const BuyerForm& buyer);
+void switch_authority(EditorForm& form, const BuyerForm& buyer, bool is_authority);
 // BT-10 is what the buyer's data say. A reference that was typed stays.
 void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer);
 void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer);

@@ -208,6 +208,13 @@ bool is_company_account(std::string_view iban, std::string_view company_iban)
     return compact(iban).empty() || compact(iban) == compact(company_iban);
 }
 
+bool is_leitweg_id(const std::string& id, std::string_view scheme)
+{
+    const auto code = code_before_dash(scheme);
+    const auto letters = compact(id);
+    return code.empty() ? looks_like_leitweg_id(letters) : !letters.empty() && code == LEITWEG_SCHEME;
+}
+
 std::string payee_bic(const Json& document)
 {
     const auto bic = trimmed_at(document, "payment.bank.bic");

@@ -126,6 +126,9 @@ parties::Company with_typed_address(
 
 // False when a document names another account than the company's: bank name and BIC must not be mixed.
 bool is_company_account(std::string_view iban, std::string_view company_iban);
+// A Leitweg-ID is known by its scheme; without one, by how it is written.
+inline constexpr const char* LEITWEG_SCHEME = "0204";
+bool is_leitweg_id(const std::string& id, std::string_view scheme);
 // Of the account to which a document asks the buyer to pay.
 std::string payee_bic(const Json& document);
 

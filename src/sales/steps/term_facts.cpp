@@ -42,7 +42,7 @@ std::string discount_in_words(const InvoiceAmongOthers& all)
         const auto percent = "[1-9]\\d*(?:[.,]\\d+)?" + gap + "(?:%|prozent)";
         const auto sum = "(?:\\([^)]*\\)" + gap + ")?"; // "2 % (23,80 EUR) Skonto"
         return std::regex(
-            percent + gap + sum + "skonto|skonto(?:(?: in höhe)? von|:)?" + gap + "\\(?" + percent);
+            percent + gap + sum + "skonto|#skonto#|skonto(?:(?: in höhe)? von|:)?" + gap + "\\(?" + percent);
     }();
     std::smatch offer;
     const auto is_offered = [&](const char* path) {
@@ -55,8 +55,8 @@ std::string discount_in_words(const InvoiceAmongOthers& all)
                 is_offered)
         ? std::string()
         : "Das Skonto steht nur im Text: Zieht der Kunde es ab, bleibt der Rest offen und wird angemahnt. "
-          "Damit es zählt, gehört im Dokumenteditor unter „Zahlung“ in die „Zahlungsbedingungen“: "
-          "#SKONTO#TAGE=7#PROZENT=2.00# (2 % innerhalb von 7 Tagen).";
+          "Damit es zählt, gehört es im Dokumenteditor unter „Erweiterte Informationen“, „Zahlung“ in das "
+          "Feld „Zahlungsbedingungen“, etwa so für 2 % innerhalb von 7 Tagen: #SKONTO#TAGE=7#PROZENT=2.00#";
 }
 
 // The law asks for no invoice there, but many customers do.

@@ -143,7 +143,7 @@ void PaymentTab::add_details(QVBoxLayout* column)
 
 void PaymentTab::refresh()
 {
-    const auto code = sales::code_before_dash(context_.form.payment_method);
+    const auto code = sales::payment_means_code(context_.form.payment_method); // that of a new one is a word
     bool has_details = false;
     for (const auto& details : details_) {
         const bool fits = std::ranges::count(details.codes, code) > 0;

@@ -8,6 +8,7 @@
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_export.h"
+#include "sales/form/form_rules.h"
 #include "sales/form/snapshot_builder.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/document_editor_access.h"
@@ -434,8 +435,9 @@ void EInvoiceForm::show_document(FormRecord record)
 // What follows from the fields.
 void EInvoiceForm::refresh()
 {
-    choices_.recipient
-        = record_.form.for_authority ? einvoice::Recipient::authority : einvoice::Recipient::business;
+    choices_.recipient = sales::is_for_authority(record_.form, record_.parties.buyer)
+        ? einvoice::Recipient::authority
+        : einvoice::Recipient::business;
     header_->refresh();
     payment_->refresh();
     const auto totals = total_up(record_);

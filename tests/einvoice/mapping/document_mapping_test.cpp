@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <map>
 
 namespace orvedo::einvoice {
 
@@ -112,6 +113,24 @@ TEST(DocumentMapping, NamesTheDatesAndTheLawThatTheLetterNames)
     EXPECT_EQ(invoice.period_start, "2026-02-02");
     EXPECT_EQ(invoice.delivery.date, "2026-02-04");
     EXPECT_EQ(invoice.vat_rows.at(0).exemption_reason, DocTexts("en").t("HINT_REVERSE_CHARGE_EU"));
+}
+
+TEST(DocumentMapping, ASmallBusinessNamesItsExemptionBesideOthers)
+{
+    auto parties = test::two_parties();
+    parties.company.small_business = true;
+    auto form = test::simple_invoice();
+    form.positions = {test::position("Unterricht", 1, 90, 0, "E"), test::position("Noten", 1, 10, 0, "E"),
+        test::position("Ausfuhr", 1, 10, 0, "G"), test::position("Bauleistung", 1, 10, 0, "AE")};
+    form.positions[0].exempt_reason = "Steuerfrei nach § 4 Nr. 21 UStG";
+    const DocTexts letter("de");
+    const auto own = letter.t("HINT_SMALL_BUSINESS");
+    const std::map<std::string, std::string> reasons = {{"E", "Steuerfrei nach § 4 Nr. 21 UStG; " + own},
+        {"G", own + " " + letter.t("HINT_EXPORT_DEFAULT")}, {"AE", letter.t("HINT_REVERSE_CHARGE_DEFAULT")}};
+    const auto invoice = map_document(test::snapshot_of(form, parties));
+    ASSERT_EQ(invoice.vat_rows.size(), reasons.size());
+    for (const auto& row : invoice.vat_rows)
+        EXPECT_EQ(row.exemption_reason, reasons.at(row.category));
 }
 
 TEST(DocumentMapping, SaysNothingGermanInAnEnglishInvoice)

@@ -22,16 +22,6 @@ TEST(DocumentValues, BecomeCodesWhateverWasTyped)
         EXPECT_EQ(code, expected);
 }
 
-TEST(DocumentValues, KnowALeitwegIdByItsSchemeFirst)
-{
-    const std::string written_like_one = "04011000-1234512345-06";
-    EXPECT_TRUE(is_leitweg_id(written_like_one, ""));
-    EXPECT_FALSE(is_leitweg_id(written_like_one, "0088 - GLN"));
-    EXPECT_TRUE(is_leitweg_id("04", "0204 - Leitweg-ID"));
-    EXPECT_FALSE(is_leitweg_id("04", ""));
-    EXPECT_FALSE(is_leitweg_id("", "0204"));
-}
-
 TEST(DocumentMapping, TheCountryAloneIsNoDeliveryAddress)
 {
     auto form = test::simple_invoice();

@@ -2,6 +2,7 @@
 
 #include "platform/identity.h"
 #include "sales/files/artifact_store.h"
+#include "sales/rules/draft.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 #include "support/invoice_kinds.h"
@@ -40,7 +41,8 @@ TEST_F(BeforeIssuing, NamesWhatCannotBeMendedLater)
         {[](auto& form, auto&) { form.positions[0].quantity = 0; },
             "Position 1 hat die Menge 0. Bitte eine Menge eintragen oder die Position löschen."},
         {[](auto& form, auto&) { form.payment_method = "54 - Kreditkarte"; },
-            "fehlt die Kartennummer. Bitte im Dokumenteditor unter „Zahlung“ eintragen."},
+            "fehlt die Kartennummer. Bitte im Dokumenteditor unter „Erweiterte Informationen“, „Zahlung“ "
+            "eintragen."},
         {[](auto& form, auto&) {
              form.invoice_variant = "CORRECTION_INVOICE";
              form.invoice_preceding_number = "RE-1";
@@ -67,6 +69,30 @@ TEST_F(BeforeIssuing, LeavesOutWhatTheEInvoiceFormCanAddOrTheQuestionSays)
         form.due_date = "";
     }),
         "");
+}
+
+TEST_F(BeforeIssuing, NamesFilesThatAnAuthorityWouldNotGet)
+{
+    const auto uploaded = data_.scratch() / "Aufmaß.pdf";
+    test::write_text(uploaded, "%PDF");
+    const auto fact_with = [&](const char* leitweg_id, std::initializer_list<bool> embedded) {
+        return fact([&](auto& form, auto& parties) {
+            parties.buyer.global_id = leitweg_id;
+            for (const bool is_embedded : embedded)
+                form.attachments_list.push_back({{"filename", "Aufmaß.pdf"}, {"embed_in_xml", is_embedded},
+                    {"rel_path", is_embedded ? uploaded.string() : "Aufmaß.pdf"}});
+        });
+    };
+    constexpr const char* ID = "04011000-12345-34";
+    EXPECT_THAT(fact_with(ID, {false}), HasSubstr("nicht in der E-Rechnung: Aufmaß.pdf."));
+    EXPECT_EQ(fact_with(ID, {false, true}), "") << "uploaded for it, too";
+    EXPECT_EQ(fact_with("", {false}), "");
+
+    auto former = test::snapshot_of(test::simple_invoice(), test::two_parties());
+    former["attachments"]["items"] = {{{"filename", "Aufmaß.pdf"}}};
+    sales::set_status(former, "FINAL");
+    repository_.save_document_snapshot(former, {.based_on = ""});
+    EXPECT_EQ(fact_with(ID, {false}), "") << "each month the same";
 }
 
 TEST_F(BeforeIssuing, KnowsWhoGotAnEInvoiceBefore)

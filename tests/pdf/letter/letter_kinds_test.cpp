@@ -273,6 +273,22 @@ TEST_F(LetterKinds, ASmallBusinessLeavesOutNoTaxThatTheRecipientOwes)
     for (auto& row : sample.form.positions)
         row.vat_category = "AE";
     EXPECT_THAT(notes(), ElementsAre(HasSubstr("§\u00a013b")));
+
+    for (auto& row : sample.form.positions)
+        row.vat_category = "G";
+    EXPECT_THAT(notes(), ElementsAre(HasSubstr("§\u00a019"), HasSubstr("Ausfuhrlieferung")));
+    sample = small_business();
+    sample.form.positions[0].vat_category = "E";
+    sample.form.positions[0].exempt_reason = "Steuerfrei nach § 4 Nr. 21 UStG";
+    EXPECT_THAT(notes(), ElementsAre(HasSubstr("§ 4 Nr. 21"), HasSubstr("§\u00a019")));
+}
+
+TEST_F(LetterKinds, ADiscountIsReadInWordsWhereverItWasTyped)
+{
+    auto sample = print_shop();
+    sample.form.text_payment = "Zahlbar bis zum 31.03.\n#SKONTO#TAGE=7#PROZENT=2.00#";
+    EXPECT_EQ(letter_of(sample.document())["payment"]["lead"],
+        Json({"Zahlbar bis zum 31.03.\n2\u00a0% Skonto bei Zahlung innerhalb von 7 Tagen"}));
 }
 
 TEST_F(LetterKinds, AnExemptSurchargeIsExplainedToo)

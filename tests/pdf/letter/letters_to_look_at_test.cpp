@@ -69,6 +69,27 @@ Sample long_names(Sample sample)
     return sample;
 }
 
+// The register and those who lead the company, as the law wants them on its letters.
+Sample long_register(Sample sample)
+{
+    sample.parties.company.hr_no.clear();
+    sample.parties.company.commercial_register
+        = "Amtsgericht Kiel, HRA 1234, persönlich haftende Gesellschafterin: Wiesner Verwaltungs-GmbH, "
+          "Amtsgericht Kiel, HRB 12345, Geschäftsführer: Jan Wiesner, Dr. Petra Wiesner-Hansen";
+    return sample;
+}
+
+Sample address_in_capitals(Sample sample)
+{
+    auto& buyer = sample.parties.buyer;
+    buyer.name = "WOHNUNGSBAUGESELLSCHAFT HAMBURG-WANDSBEK\nMBH & CO. KOMMANDITGESELLSCHAFT";
+    buyer.department = "ABTEILUNG GEBÄUDEBEWIRTSCHAFTUNG WEST";
+    buyer.contact_name = "HERRN MAXIMILIAN HOHENSTEINER-WIESNER";
+    buyer.address_addition = "GEBÄUDE 12, AUFGANG C, OBERGESCHOSS 2";
+    buyer.street = "BÜRGERMEISTER-MÖNCKEBERG-PROMENADE";
+    return sample;
+}
+
 Sample large_figures(const char* currency)
 {
     return with(print_shop(), [&](Sample& s) {
@@ -165,6 +186,11 @@ std::vector<std::pair<const char*, Sample>> letters()
         {"31-long-names", long_names(print_shop())},
         {"32-long-names-standard",
             with(long_names(small_business()), [](Sample& s) { s.form.due_date.clear(); })},
+        {"48-long-register", long_register(many_positions(25))},
+        {"49-long-register-and-names",
+            with(long_register(long_names(offer())), [](Sample& s) { s.theme = "Standard"; })},
+        {"50-long-register-large-type", long_register(themed({{"font_size_footer", 9}}))},
+        {"51-address-in-capitals", address_in_capitals(print_shop())},
         {"33-long-word",
             with(print_shop(),
                 [](Sample& s) {

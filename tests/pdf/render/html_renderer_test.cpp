@@ -67,6 +67,18 @@ TEST_F(HtmlRenderer, WideFiguresLeaveTheTotalsWordsTheirRoom)
     EXPECT_THAT(text_of(output_), HasSubstr("USt auf 740.740,20")) << "on one line";
 }
 
+TEST_F(HtmlRenderer, ALongRegisterLeavesTheVatIdOnTheSheet)
+{
+    auto sample = print_shop();
+    auto& company = sample.parties.company;
+    company.hr_no.clear();
+    company.commercial_register
+        = "Amtsgericht Kiel, HRA 1234, persönlich haftende Gesellschafterin: Wiesner Verwaltungs-GmbH, "
+          "Amtsgericht Kiel, HRB 12345, Geschäftsführer: Jan Wiesner, Dr. Petra Wiesner-Hansen";
+    ASSERT_TRUE(render_pdf_from_snapshot(prepare_for_rendering(sample.document(), "INVOICE"), output_));
+    EXPECT_THAT(text_of(output_), HasSubstr("USt-IdNr. " + company.vat_id));
+}
+
 TEST_F(HtmlRenderer, NoPositionIsPrintedBelowTheSheet)
 {
     constexpr int COUNT = 51; // the second page ends within the VAT, which takes two lines

@@ -57,6 +57,7 @@ const Field INVOICE_FORM[] = {
     FIELD(tax_rep_city),
     FIELD(tax_rep_country, "AT"),
     FIELD(buyer_ref),
+    FIELD(buyer_kind),
     FIELD(project_ref),
     FIELD(contract_ref),
     FIELD(po_ref),

@@ -1,6 +1,7 @@
 #include "sales/form/party_change.h"
 
 #include "foundation/json_access.h"
+#include "sales/form/form_rules.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -72,6 +73,27 @@ TEST(PartyChange, WhatBelongsToACustomerStaysWithHimAndComesBack)
     change_customer(form, parties("Meier"), parties("Schulze"));
     EXPECT_EQ(form.prepay_rows, plan) << "a plan is nobody's money";
     EXPECT_EQ(form.attachments_list, before.attachments_list) << "the user was asked";
+}
+
+TEST(PartyChange, AnAuthorityIsNamedByItsLeitwegId)
+{
+    auto city = parties("Stadt"), firm = parties("Firma");
+    city.buyer.global_id = "04011000-12345-34";
+    city.buyer.endpoint_id = "post@stadt.example";
+    firm.buyer.endpoint_id = "post@firma.example";
+    EditorForm form;
+    FormerParties former;
+    former.change_customer(form, {}, city, Files::go);
+    EXPECT_EQ(form.buyer_ref, city.buyer.global_id);
+
+    switch_authority(form, city.buyer, false);
+    EXPECT_EQ(form.buyer_ref, city.buyer.endpoint_id);
+    former.change_customer(form, city, firm, Files::go);
+    EXPECT_EQ(form.buyer_ref, firm.buyer.endpoint_id);
+    former.change_customer(form, firm, city, Files::go);
+    EXPECT_EQ(form.buyer_ref, city.buyer.endpoint_id) << "the user has said so";
+    switch_authority(form, city.buyer, true);
+    EXPECT_EQ(form.buyer_ref, city.buyer.global_id);
 }
 
 TEST(PartyChange, WhatBelongsToACompanyStaysWithItAndComesBack)

@@ -122,6 +122,22 @@ TEST_F(PresentParties, NoDocumentShowsPartsOfTwo)
     }
 }
 
+TEST_F(PresentParties, AnOlderInvoiceOfAnAuthorityMayNameItsMail)
+{
+    constexpr const char* ID = "04011000-12345-34";
+    auto city = customer("kiel:", "K1");
+    city.global_id = ID;
+    city.global_id_scheme.clear();
+    parties::Customers(store_).upsert_customer(customer_from_form(city));
+    for (const auto& [typed, reference] : {std::pair("former:endpoint_id", ID), {"Amt 7", "Amt 7"}}) {
+        auto form = form_;
+        auto parties = parties_;
+        form.buyer_ref = typed;
+        take_present_parties(&store_, form, parties);
+        EXPECT_EQ(form.buyer_ref, reference);
+    }
+}
+
 TEST_F(PresentParties, WhoIsGoneStaysAsTheDocumentHasHim)
 {
     parties::Customers(store_).delete_customer("K1");
@@ -198,20 +214,30 @@ TEST_F(PresentParties, ASmallBusinessLeavesNoUntaxedPositionBehind)
     EXPECT_TRUE(is_missing(form_.allowances[0], "tax_rate"));
 }
 
+TEST(LeitwegId, IsKnownByItsSchemeFirst)
+{
+    const std::string written_like_one = "04011000-1234512345-06";
+    EXPECT_TRUE(is_leitweg_id(written_like_one, ""));
+    EXPECT_FALSE(is_leitweg_id(written_like_one, "0088 - GLN"));
+    EXPECT_TRUE(is_leitweg_id("04", "0204 - Leitweg-ID"));
+    EXPECT_FALSE(is_leitweg_id("04", ""));
+    EXPECT_FALSE(is_leitweg_id("", "0204"));
+}
+
 TEST(BuyerReference, FollowsTheBuyersDataUnlessItWasTyped)
 {
     const BuyerForm before{.global_id = "04011-1", .endpoint_id = "a@b.de"};
     const BuyerForm now{.global_id = "04011-2", .endpoint_id = "c@d.de"};
     const struct {
         const char* reference;
-        bool for_authority;
+        const char* kind;
         const char* updated; // the same buyer, with other data
         const char* chosen; // another buyer in his place
-    } cases[] = {{"04011-1", false, "04011-2", "c@d.de"}, {"a@b.de", false, "c@d.de", "c@d.de"},
-        {"a@b.de", true, "c@d.de", "04011-2"}, {"Abteilung 7", true, "Abteilung 7", "Abteilung 7"}};
-    for (const auto& [reference, for_authority, updated, chosen] : cases) {
+    } cases[] = {{"04011-1", "", "04011-2", "c@d.de"}, {"a@b.de", "", "c@d.de", "c@d.de"},
+        {"a@b.de", "B2G", "04011-2", "04011-2"}, {"Abteilung 7", "B2G", "Abteilung 7", "Abteilung 7"}};
+    for (const auto& [reference, kind, updated, chosen] : cases) {
         EditorForm form;
-        form.for_authority = for_authority;
+        form.buyer_kind = kind;
         form.buyer_ref = reference;
         auto other = form;
         update_buyer_reference(form, before, now);

@@ -328,6 +328,7 @@ TEST_F(IssuingFacts, ADiscountCountsOnlyInTheTerms)
     } cases[] = {
         {"Bei Zahlung innerhalb von 7 Tagen 2 % Skonto.", true},
         {"10\u00a0% Skonto", true},
+        {"#SKONTO#TAGE=14#PROZENT=3.00#", true},
         {"Skonto von 2,5 Prozent bis Monatsende", true},
         {"Ziehen Sie bis zum 10.01. 2 % (23,80 EUR) Skonto ab", true},
         {"Zahlbar ohne Skonto. Bei Verzug 9 % Zinsen.", false},

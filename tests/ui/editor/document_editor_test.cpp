@@ -850,6 +850,12 @@ TEST_F(DocumentEditorTest, ThePaymentTermGivesTheDueDate)
     EXPECT_EQ(editor_.document().form().due_date, to_iso(add_days(today(), 30)));
 }
 
+TEST_F(DocumentEditorTest, ANewInvoiceHasAFieldForTheAccountThatIsPaidTo)
+{
+    editor_.new_document("INVOICE");
+    EXPECT_TRUE(child<QLineEdit>(editor_, "iban")->isVisibleTo(child<QWidget>(editor_, "payment")));
+}
+
 TEST_F(DocumentEditorTest, ADeletedDocumentHasToBeSavedAgain)
 {
     start_invoice("RE-1");

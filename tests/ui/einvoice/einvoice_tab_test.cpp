@@ -20,6 +20,7 @@
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
 #include <QLabel>
@@ -91,6 +92,28 @@ TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
     editor_.document().change_form([](sales::EditorForm& form) { form.buyer_ref = "KD-17"; });
     enter_form();
     EXPECT_EQ(field("invoice_Buyerreference")->text(), "KD-17");
+}
+
+TEST_F(EInvoiceTabTest, WhoHasALeitwegIdIsAnAuthorityUntilTheUserSaysOtherwise)
+{
+    constexpr const char* ID = "04011000-12345-34";
+    auto invoice = orvedo::test::sample_invoice();
+    invoice["buyer"]["global_id"] = ID;
+    invoice["buyer"]["endpoint_id"] = "post@stadt.example";
+    ASSERT_TRUE(editor_.open_snapshot(invoice));
+    enter_form();
+    auto* authority = child<QCheckBox>(tab_, "b2g_mode");
+    EXPECT_TRUE(authority->isChecked());
+    authority->click();
+    EXPECT_EQ(field("invoice_Buyerreference")->text(), "post@stadt.example");
+
+    const auto saved = editor_.document().build_document().snapshot;
+    ASSERT_TRUE(editor_.open_snapshot(invoice));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return authority->isChecked(); }));
+    ASSERT_TRUE(editor_.open_snapshot(saved));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !authority->isChecked(); }));
+    authority->click();
+    EXPECT_EQ(field("invoice_Buyerreference")->text(), ID);
 }
 
 // Built at its first look, it would stop the window.

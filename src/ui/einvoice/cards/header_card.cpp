@@ -65,7 +65,9 @@ HeaderCard::HeaderCard(const FormSection& section) : Card("1. Dokumentkopf"), se
 
 void HeaderCard::refresh()
 {
-    type_->offer(invoice_types(section_.record.form));
+    const auto& record = section_.record;
+    type_->offer(invoice_types(record.form));
+    authority_->setChecked(sales::is_for_authority(record.form, record.parties.buyer));
 }
 
 QWidget* HeaderCard::make_buyer_reference()
@@ -83,7 +85,6 @@ QWidget* HeaderCard::make_buyer_reference()
         reference_);
 
     authority_ = named(new QCheckBox("B2G (öffentlicher Auftraggeber) – Leitweg-ID Pflicht"), "b2g_mode");
-    section_.fields.binding().bind(authority_, section_.record.form.for_authority);
     connect(
         authority_, &QCheckBox::clicked, this, guarded("einvoice.b2g", [this] { take_buyer_reference(); }));
     rows->addWidget(authority_);
@@ -99,13 +100,8 @@ void HeaderCard::show_usual_reference(const std::string& reference)
 // A reference that came from the buyer's data follows the switch; one that was typed stays.
 void HeaderCard::take_buyer_reference()
 {
-    auto& form = section_.record.form;
-    const auto& buyer = section_.record.parties.buyer;
-    if (authority_->isEnabled()) {
-        sales::drop_buyer_reference(form, buyer);
-        sales::take_over_buyer_reference(form, buyer);
-        section_.fields.show_record();
-    }
+    sales::switch_authority(section_.record.form, section_.record.parties.buyer, authority_->isChecked());
+    section_.fields.show_record();
     section_.changed();
 }
 
