@@ -65,7 +65,8 @@ bool choose_from_list(const Customers& customers, sales::PartyForms& forms, Choi
         std::erase_if(likely, [&](const Customer& each) { return is_another(each, forms); });
     auto entries = customers.list_customer_names();
     if (likely.empty()) // a namesake is listed with his town
-        entries.push_back({{buyer.customer_number, {}, from_qt(typed), buyer.city, {}}, buyer.street, {}});
+        entries.push_back({{buyer.customer_number, {}, from_qt(typed), buyer.city, {}, buyer.department},
+            buyer.street, {}});
     entries = labelled(std::move(entries));
     if (likely.empty())
         entries.pop_back();
