@@ -80,7 +80,7 @@ void ContactCommands::start_invoice()
         if (!customer || customer->is_deleted) {
             notify_warning(TITLE,
                 to_qt(fmt::format("Der Kunde „{}“ ist {}.", contact.name(),
-                    customer ? "archiviert. Bitte stellen Sie ihn zuerst wieder her"
+                    customer ? "archiviert. Im Tab „Stammdaten“ können Sie ihn wiederherstellen"
                              : "nicht mehr gespeichert")),
                 parent_);
             return;

@@ -50,7 +50,8 @@ TEST_F(ContactCommandsTest, NoDocumentMakesRoomForAnInvoiceThatItsCustomerCannot
     QTimer::singleShot(0, &window_, [&] {
         auto* message = QApplication::activeModalWidget();
         ASSERT_TRUE(message);
-        was_told = child<QLabel>(*message, "message_text")->text().contains("archiviert");
+        was_told
+            = child<QLabel>(*message, "message_text")->text().contains("archiviert. Im Tab „Stammdaten“");
         child<QPushButton>(*message, "message_ok")->click();
     });
     commands.start_invoice();
