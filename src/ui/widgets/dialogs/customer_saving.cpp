@@ -203,9 +203,8 @@ QString text_of(CustomerSave result, const QString& name)
 {
     if (result == CustomerSave::stored)
         return "Kunde '" + name + "' in Datenbank gespeichert.";
-    return result == CustomerSave::archived
-        ? "Kunde '" + name + "' ist gelöscht. Im Tab „Stammdaten“ können Sie ihn wiederherstellen."
-        : unchanged_text(name);
+    return result == CustomerSave::archived ? "Kunde '" + name + "' ist gelöscht. " + HOW_TO_RESTORE
+                                            : unchanged_text(name);
 }
 
 QString unchanged_text(const QString& name)
