@@ -122,8 +122,7 @@ bool has_house_number(const std::string& street)
     return words.size() > 1 && !words.back().empty() && is_digit(words.back().front());
 }
 
-// Two lists may both count from 1. Whoever has another name may have been renamed, but hardly while he moved
-// to another place and took along neither telephone nor anything else.
+// Two lists may both count from 1. Who was only renamed has kept his address, telephone number or VAT id.
 template <class Kind>
 bool is_somebody_else(const typename Kind::Record& stored, const typename Kind::Record& listed)
 {
