@@ -22,10 +22,18 @@ constexpr std::string_view PLAIN_NUMBER = "nr";
 constexpr std::string_view ADDRESS = "address"; // the street, unless another column has it
 constexpr std::string_view CUSTOMER_ID = "customer_id"; // lists of ours name by it who has no number
 
+// Lists of customers and of vendors call these alike.
+constexpr std::string_view COUNTRY_CODE = "country_code laendercode laenderkuerzel laenderkennzeichen";
+constexpr std::string_view VAT_ID
+    = "vat_id ust_id ustid ust_idnr ust_id_nr ustidnr umsatzsteuer_id uid_nummer";
+constexpr std::string_view TAX_NO = "tax_no steuernr steuernummer steuer_nr st_nr";
+constexpr std::string_view GLOBAL_ID = "global_id leitweg_id";
+constexpr std::string_view CONTACT_NAME = "contact_name ansprechpartner kontaktperson";
+
 constexpr Column CUSTOMER_COLUMNS[] = {
     {"customer_number", "customer_number kundennummer kunden_nr kundennr kd_nr kdnr", "Kundennummer"},
-    {CUSTOMER_ID, "customer_id"},
-    {"name", "name nachname vorname_nachname vorname_name", "Name"},
+    {CUSTOMER_ID, "customer_id kunden_id"},
+    {"name", "name nachname vorname_nachname vorname_name kundenname", "Name"},
     {FIRM, "firma firmenname"},
     {"street", "street strasse strase str", "Straße"},
     {ADDRESS, "anschrift adresse address"},
@@ -34,24 +42,26 @@ constexpr Column CUSTOMER_COLUMNS[] = {
     {"zip", "zip plz postcode postleitzahl", "PLZ"},
     {"city", "city stadt ort", "Ort"},
     {"country", "country land", "Land"},
-    {"country_code", "country_code"},
-    {"vat_id", "vat_id ust_id ustid", "USt-IdNr."},
-    {"tax_no", "steuernr steuernummer tax_no", "Steuernummer"},
-    {"email", "email e_mail", "E-Mail"},
-    {"phone", "telefon phone", "Telefon"},
-    {"fax", "fax"},
-    {"website", "website"},
-    {"contact_name", "contact_name ansprechpartner kontaktperson"},
-    {"contact_email", "contact_email"},
-    {"contact_phone", "contact_phone"},
-    {"address_addition", "address_addition"},
-    {"department", "department"},
-    {"datev_debtor_number", "datev_debtor_number datev_debtor_account_no debtor_number"},
-    {"global_id", "global_id"},
+    {"country_code", COUNTRY_CODE},
+    {"vat_id", VAT_ID, "USt-IdNr."},
+    {"tax_no", TAX_NO, "Steuernummer"},
+    {"email", "email e_mail mail e_mail_adresse emailadresse", "E-Mail"},
+    {"phone", "telefon phone tel telefonnummer telefon_nr telefonnr", "Telefon"},
+    {"fax", "fax telefax faxnummer"},
+    {"website", "website webseite homepage internet"},
+    {"contact_name", CONTACT_NAME},
+    {"contact_email", "contact_email kontakt_e_mail"},
+    {"contact_phone", "contact_phone kontakt_telefon"},
+    {"address_addition", "address_addition adresszusatz adress_zusatz anschriftenzusatz"},
+    {"department", "department abteilung"},
+    {"datev_debtor_number",
+        "datev_debtor_number datev_debtor_account_no debtor_number datev_debitor datev_konto debitor "
+        "debitorennummer debitorenkonto"},
+    {"global_id", GLOBAL_ID},
     {"global_id_scheme", "global_id_scheme"},
     {"endpoint_id", "endpoint_id"},
     {"endpoint_scheme", "endpoint_scheme"},
-    {"bank_account_holder", "bank_account_holder"},
+    {"bank_account_holder", "bank_account_holder kontoinhaber"},
     {"bank_iban", "bank_iban iban"},
     {"bank_bic", "bank_bic bic"},
 };
@@ -60,7 +70,7 @@ constexpr Column VENDOR_COLUMNS[] = {
     {"vendor_number", "vendor_number lieferantennummer lieferanten_nr lieferantennr kreditorennummer",
         "Lieferantennummer"},
     {"vendor_id", "vendor_id"}, // the database gives its own
-    {"name", "name nachname vorname_nachname vorname_name", "Name"},
+    {"name", "name nachname vorname_nachname vorname_name lieferantenname", "Name"},
     {FIRM, "firma firmenname"},
     {"street", "street strasse strase str", "Straße"},
     {ADDRESS, "anschrift adresse address"},
@@ -69,23 +79,26 @@ constexpr Column VENDOR_COLUMNS[] = {
     {"postcode", "postcode postleitzahl plz", "PLZ"},
     {"city", "city stadt ort", "Ort"},
     {"country", "country land", "Land"},
-    {"country_code", "country_code"},
-    {"vat_id", "vat_id ust_id", "USt-IdNr."},
-    {"tax_no", "tax_no"},
-    {"contact_name", "contact_name ansprechpartner kontaktperson"},
-    {"contact_email", "email e_mail contact_email", "E-Mail"},
-    {"contact_phone", "phone telefon contact_phone", "Telefon"},
-    {"global_id", "global_id"},
+    {"country_code", COUNTRY_CODE},
+    {"vat_id", VAT_ID, "USt-IdNr."},
+    {"tax_no", TAX_NO},
+    {"contact_name", CONTACT_NAME},
+    {"contact_email", "email e_mail contact_email mail e_mail_adresse emailadresse", "E-Mail"},
+    {"contact_phone", "phone telefon contact_phone tel telefonnummer telefon_nr telefonnr", "Telefon"},
+    {"global_id", GLOBAL_ID},
     {"global_id_scheme", "global_id_scheme"},
     {"endpoint_id", "endpoint_id"},
     {"endpoint_scheme", "endpoint_scheme"},
     {"iban", "iban", "IBAN"},
     {"bic", "bic", "BIC"},
-    {"bank_name", "bank_name"},
-    {"payment_terms_supplier", "payment_terms payment_terms_supplier", "Zahlungsbedingungen"},
-    {"discount_terms_supplier", "discount_terms_supplier"},
-    {"datev_creditor_account_no", "creditor_number datev_creditor_account_no", "DATEV-Konto"},
-    {"datev_creditor_number", "datev_creditor_number"},
+    {"bank_name", "bank_name bankname bank kreditinstitut"},
+    {"payment_terms_supplier", "payment_terms payment_terms_supplier zahlungsbedingungen zahlungsbedingung",
+        "Zahlungsbedingungen"},
+    {"discount_terms_supplier", "discount_terms_supplier skontobedingungen"},
+    {"datev_creditor_account_no",
+        "creditor_number datev_creditor_account_no datev_konto datev_kreditor_konto kreditorenkonto",
+        "DATEV-Konto"},
+    {"datev_creditor_number", "datev_creditor_number datev_kreditor_nr"},
 };
 
 const Targets CUSTOMER_REQUIRED_COLUMNS

@@ -9,6 +9,7 @@
 #include "parties/contact_columns.h"
 #include "parties/contact_list.h"
 #include "parties/countries.h"
+#include "parties/likeness.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -119,6 +120,26 @@ bool has_house_number(const std::string& street)
     if (words.size() > 2 && words.back().size() == 1 && is_ascii_letter(words.back().front()))
         words.pop_back();
     return words.size() > 1 && !words.back().empty() && is_digit(words.back().front());
+}
+
+// Two lists may both count from 1. Who was only renamed has kept his address, telephone number or VAT id.
+template <class Kind>
+bool is_somebody_else(const typename Kind::Record& stored, const typename Kind::Record& listed)
+{
+    constexpr std::string_view HIS_OWN[]
+        = {"email", "contact_email", "phone", "contact_phone", "vat_id", "tax_no", "iban", "bank_iban"};
+    const auto differ = [](const std::string& a, const std::string& b) {
+        return !trimmed(a).empty() && !trimmed(b).empty() && !are_alike(a, b);
+    };
+    const bool lives_elsewhere = differ(stored.postcode, listed.postcode)
+        || differ(stored.street + " " + stored.house_no, listed.street + " " + listed.house_no)
+        || (listed.postcode.empty() && differ(stored.city, listed.city));
+    return lives_elsewhere && differ(stored.name, listed.name)
+        && std::ranges::none_of(Kind::fields(), [&](const auto& field) {
+               const auto own = letters_and_digits(listed.*field.member);
+               return !own.empty() && own == letters_and_digits(stored.*field.member)
+                   && std::ranges::find(HIS_OWN, field.name) != std::end(HIS_OWN);
+           });
 }
 
 // Turns the rows of one file into plans.
@@ -507,9 +528,15 @@ void plan_rows(const ContactList& list, const HeaderMapping& mapping, const data
         int row_no = 1;
         for (const auto& cells : list.rows) {
             auto& row = preview.rows.emplace_back(planner.plan(cells, ++row_no, strategy));
-            if (const auto* stored = planner.stored(row))
+            if (const auto* stored = planner.stored(row)) {
                 if (auto text = Overlay<Kind>(preview, row, *stored).kept_address(); !text.empty())
                     row.warnings.push_back(std::move(text));
+                if (is_somebody_else<Kind>(*stored, std::get<typename Kind::Record>(row.payload))) {
+                    row.somebody_else = stored->name;
+                    row.warnings.push_back(
+                        "Unter dieser Nummer ist jemand anderes gespeichert: " + stored->name);
+                }
+            }
         }
     });
     for (const auto& row : preview.rows) {

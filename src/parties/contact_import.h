@@ -42,6 +42,7 @@ struct ContactImportRowPlan {
     std::string datev_account;
     RowAction action = RowAction::create;
     bool duplicate_by_number = false;
+    std::string somebody_else; // who has that number, when he is hardly the one of the row
     bool names_country = false; // else DE is assumed for a new contact
     std::vector<std::string> with_apostrophe; // cells as they stood: "'=…" is read as "=…"
     std::vector<std::string> errors;

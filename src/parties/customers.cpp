@@ -172,7 +172,14 @@ PartyKey key_of(const Customer& customer)
 {
     return {trimmed(customer.customer_number), customer.id, trimmed(customer.name), customer.city,
         join({customer.street, customer.house_no, text_or(customer.postcode, customer.zip), customer.city},
-            " ")};
+            " "),
+        trimmed(customer.department)};
+}
+
+std::string name_with_department(const Customer& customer)
+{
+    const auto department = trimmed(customer.department);
+    return customer.name.empty() || department.empty() ? customer.name : customer.name + " · " + department;
 }
 
 bool is_same_address(const PartyKey& a, const PartyKey& b)
@@ -196,6 +203,9 @@ Customer* find_meant(std::vector<Customer*> known, const PartyKey& buyer)
     const auto address = comparable(buyer.address);
     const auto has_address
         = [&](const Customer* each) { return comparable(key_of(*each).address) == address; };
+    const auto has_department = [&](const Customer* each) {
+        return buyer.department.empty() || trimmed(each->department) == buyer.department;
+    };
     const auto only_one = [&] { return known.size() == 1 ? known.front() : nullptr; };
 
     const auto number = trimmed(buyer.number);
@@ -208,6 +218,7 @@ Customer* find_meant(std::vector<Customer*> known, const PartyKey& buyer)
     if (trimmed(buyer.name).empty() || !prefer(has_name))
         return nullptr;
     if (!address.empty() && prefer(has_address)) {
+        prefer(has_department);
         prefer(is_active);
         if (number.empty())
             prefer(has_no_number);
@@ -221,6 +232,7 @@ Customer* find_meant(std::vector<Customer*> known, const PartyKey& buyer)
     prefer(has_no_number);
     if (known.size() > 1)
         prefer([&](const Customer* each) { return each->city == buyer.city; });
+    prefer(has_department);
     return only_one();
 }
 
@@ -316,14 +328,14 @@ std::vector<PartyEntry> Customers::list_customer_names() const
     // The plus keeps the index out: to read the table in its order and sort takes half as long as to look up
     // every row.
     SQLite::Statement rows(db,
-        fmt::format(
-            "SELECT customer_number, id, name, city, street FROM customers WHERE {} ORDER BY +name, id",
+        fmt::format("SELECT customer_number, id, name, city, department, street FROM customers WHERE {}"
+                    " ORDER BY +name, id",
             ACTIVE));
     std::vector<PartyEntry> names;
     names.reserve(db.execAndGet("SELECT COUNT(*) FROM customers").getUInt());
     while (rows.executeStep()) {
         const auto text = [&](int column) { return rows.getColumn(column).getString(); };
-        names.push_back({.key = {text(0), text(1), text(2), text(3)}, .street = text(4)});
+        names.push_back({.key = {text(0), text(1), text(2), text(3), {}, text(4)}, .street = text(5)});
     }
     return names;
 }
@@ -359,4 +371,18 @@ std::vector<Customer> Customers::list_deleted_customers() const
     return read_customers(store_, "is_deleted = 1 ORDER BY name");
 }
 
+CustomerLabels::CustomerLabels(const database::SQLiteStore& store)
+{
+    for (auto& entry : labelled(Customers(store).list_customer_names()))
+        if (entry.label != trimmed(entry.key.name))
+            by_number_.emplace(trimmed(entry.key.number), std::move(entry.label));
+}
+
+std::string CustomerLabels::label(const std::string& customer_number, const std::string& name) const
+{
+    const auto found = by_number_.find(trimmed(customer_number));
+    return found != by_number_.end() && !found->first.empty() && found->second.starts_with(name + " · ")
+        ? found->second
+        : name;
+}
 }

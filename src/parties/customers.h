@@ -6,6 +6,7 @@
 #include "parties/similar.h"
 
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 namespace orvedo::parties {
@@ -52,6 +53,8 @@ Customer customer_from_json(const Json& record);
 Json to_json(const Customer& customer);
 
 PartyKey key_of(const Customer& customer);
+// "Stadt Ulm · Bauamt", for lists that have the city in a column.
+std::string name_with_department(const Customer& customer);
 // Also when it is written in another way: "Hauptstr. 5" for "Hauptstraße 5".
 bool is_same_address(const PartyKey& a, const PartyKey& b);
 
@@ -102,4 +105,15 @@ private:
     const database::SQLiteStore& store_;
 };
 
+// How lists of documents name whom they are for, so that namesakes are told apart there, too.
+class CustomerLabels {
+public:
+    explicit CustomerLabels(const database::SQLiteStore& store);
+
+    // "Stadt Ulm · Ulm · Bauamt", or the name as the document has it.
+    std::string label(const std::string& customer_number, const std::string& name) const;
+
+private:
+    std::unordered_map<std::string, std::string> by_number_;
+};
 }

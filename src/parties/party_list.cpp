@@ -19,6 +19,7 @@ std::vector<PartyEntry> labelled(std::vector<PartyEntry> entries)
 {
     using Detail = std::string (*)(const PartyEntry&);
     constexpr Detail DETAILS[] = {[](const PartyEntry& entry) { return trimmed(entry.key.city); },
+        [](const PartyEntry& entry) { return trimmed(entry.key.department); },
         [](const PartyEntry& entry) { return trimmed(entry.key.number); },
         [](const PartyEntry& entry) { return trimmed(entry.street); }};
     for (auto& entry : entries)

@@ -14,6 +14,7 @@ struct PartyKey {
     std::string name;
     std::string city;
     std::string address; // of a document's buyer, in one line however it is written
+    std::string department; // all offices of a city are called alike
 
     bool empty() const { return number.empty() && id.empty() && name.empty(); }
 };
@@ -21,19 +22,21 @@ struct PartyKey {
 bool means_the_same(const PartyKey& a, const PartyKey& b);
 
 // Which of a list's entries is meant, or -1. Presets of one customer share his number: there the name
-// decides.
+// decides, and among the offices of a city the department.
 template <class KeyAt>
 int find_party(int count, const PartyKey& wanted, KeyAt key_at)
 {
     int found = -1;
-    for (int i = 0; i < count; ++i) {
+    int closest = -1;
+    for (int i = 0; i < count && closest < 3; ++i) {
         const PartyKey key = key_at(i);
         if (key.empty() != wanted.empty() || !means_the_same(key, wanted))
             continue;
-        if (key.name == wanted.name)
-            return i;
-        if (found < 0)
+        const int closeness = 2 * (key.name == wanted.name) + (key.department == wanted.department);
+        if (closeness > closest) {
+            closest = closeness;
             found = i;
+        }
     }
     return found;
 }

@@ -202,6 +202,28 @@ TEST_F(ContactImportTest, ReadsListsOfOtherPrograms)
         vendor.name + vendor.contact_name + vendor.house_no + vendor.contact_phone, "Holz AGEva Löb3a0731");
 }
 
+// Whoever adds the columns that a list is said to lack, or names them as the window does, has them read.
+TEST_F(ContactImportTest, KnowsTheColumnsThatTheProgramSpeaksOf)
+{
+    const std::pair<ContactType, const char*> lists[]
+        = {{ContactType::customer,
+               "Kundennummer;Name;Straße;Hausnr.;PLZ;Ort;Land;USt-IdNr.;Steuernr.;E-Mail;Telefon;Fax;Website;"
+               "Kontaktperson;Kontakt E-Mail;Kontakt Telefon;Adresszusatz;Abteilung;DATEV Debitor;Leitweg-ID;"
+               "Kontoinhaber;IBAN;BIC"},
+            {ContactType::vendor,
+                "Lieferantennummer;Name;Straße;Hausnr.;PLZ;Ort;Land;USt-IdNr.;Steuernummer;E-Mail;Telefon;"
+                "Kontaktperson;IBAN;BIC;Bankname;Zahlungsbedingungen;Skontobedingungen;DATEV-Konto;"
+                "DATEV Kreditor-Nr."}};
+    for (const auto& [type, header] : lists) {
+        const auto preview = service_.build_preview({.file_path = file(header),
+            .expected_contact_type = type,
+            .expected_structure = ListStructure::full});
+        EXPECT_THAT(preview.unknown_columns, IsEmpty());
+        EXPECT_THAT(codes(preview), IsEmpty());
+        EXPECT_EQ(preview.mapping.size(), split(header, ";").size()) << "each has a field of its own";
+    }
+}
+
 TEST_F(ContactImportTest, FindsNameContactAndHouseNumberWhereverTheyStand)
 {
     const struct {
@@ -264,6 +286,41 @@ TEST_F(ContactImportTest, KeepsWhatTheFileDoesNotTell)
     customer.street = "Neugasse 7";
     customer.house_no.clear();
     EXPECT_EQ(customers_.find_customer("K1"), customer);
+}
+
+// Two lists may both count from 1.
+TEST_F(ContactImportTest, NamesWhoseNumberSomebodyElseHasInTheList)
+{
+    const struct {
+        const char *stored, *listed; // name, street, postcode and city
+        bool is_other = false;
+        const char* phone = "";
+    } cases[] = {
+        {"WEG Lindenstraße 12;Tor 1;01067;Dresden", "Otto Berger;Waldweg 3;04109;Leipzig", true},
+        {"WEG Weg 1;Weg 1;01067;Dresden", "WEG Weg 12;Weg 12;01067;Dresden", true},
+        {"Otto Müller;Tor 1;01067;Dresden", "Eva Müller;Weg 7;01067;Dresden", true},
+        {"Otto Berger;;;Dresden", "Eva Löb;;;Leipzig", true},
+        {"Alt GmbH;Hauptstr. 5;01067;Dresden", "Neu AG;Hauptstraße 5;01067;Dresden"},
+        {"Alt GmbH;Hauptstr. 5;01067;Dresden", "Neu AG;;;"},
+        {"Alt GmbH;Hauptstr. 5;01067;Dresden", "Neu AG;Waldweg 3;04109;Leipzig", false, "0351 / 47-11"},
+        {"Meier GmbH;Hauptstr. 5;01067;Dresden", "Meier GmbH;Waldweg 3;04109;Leipzig"},
+        {"Meier GmbH;Hauptstr. 5;01067;Dresden", "Meier GmbH & Co. KG;Waldweg 3;04109;Leipzig"},
+        {"Maier GmbH;Hauptstr. 5;01067;Dresden", "Meier GmbH;Waldweg 3;04109;Leipzig"},
+        {"Müller & Söhne;Hauptstr. 5;01067;Dresden", "MUELLER & SOEHNE;Waldweg 3;04109;Leipzig"},
+        {"Schmid, Eva;Hauptstr. 5;01067;Dresden", "Eva Schmidt-Löb;Waldweg 3;04109;Leipzig"},
+    };
+    for (const auto& [stored, listed, is_other, phone] : cases) {
+        const auto parts = split(stored, ";");
+        customers_.upsert_customer({.customer_number = "1",
+            .name = parts[0],
+            .street = parts[1],
+            .postcode = parts[2],
+            .city = parts[3],
+            .phone = "035147-11"});
+        const auto preview = service_.build_preview(
+            {.file_path = customer_file(fmt::format("1;{};;;;;{}\r\n", listed, phone))});
+        EXPECT_EQ(preview.rows.at(0).somebody_else, is_other ? parts[0] : "") << stored << " " << listed;
+    }
 }
 
 TEST_F(ContactImportTest, ChangesAnAddressAsAWholeOrNotAtAll)

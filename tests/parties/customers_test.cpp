@@ -132,6 +132,31 @@ TEST_F(CustomersTest, ANameFindsACustomerOnlyWhenItIsHisAlone)
         ElementsAre("Müller GmbH · Kiel", "Müller GmbH · Ulm", "Müller GmbH · Kiel · K2", "Öztürk & Söhne"));
 }
 
+TEST_F(CustomersTest, OfficesOfACityAreToldApartByTheirDepartment)
+{
+    for (const auto& [number, department] : {std::pair("", "Bauamt"), {"", "Schulamt"}, {"K1", "Kämmerei"}})
+        customers_.upsert_customer({.customer_number = number,
+            .name = "Stadt Ulm",
+            .street = "Markt 1",
+            .city = "Ulm",
+            .department = department});
+    const auto entries = labelled(customers_.list_customer_names());
+    for (size_t i = 0; i < entries.size(); ++i) {
+        auto as_in_document = entries[i].key;
+        EXPECT_EQ(entries[i].label, "Stadt Ulm · Ulm · " + as_in_document.department);
+        as_in_document.id.clear();
+        EXPECT_EQ(
+            find_party(int(entries.size()), as_in_document, [&](int place) { return entries[place].key; }),
+            i);
+        as_in_document.address = "Markt 1 Ulm";
+        EXPECT_EQ(customers_.find_meant_customer(as_in_document)->department, as_in_document.department);
+    }
+    const CustomerLabels labels(store_);
+    EXPECT_EQ(labels.label("K1", "Stadt Ulm"), "Stadt Ulm · Ulm · Kämmerei");
+    EXPECT_EQ(labels.label("K1", "Gemeinde Ulm"), "Gemeinde Ulm") << "as his document names him";
+    EXPECT_EQ(labels.label("", "Stadt Ulm"), "Stadt Ulm");
+}
+
 // The marks stand for the stored customers; "?" for nobody.
 TEST_F(CustomersTest, ADocumentMeansItsNumberElseNameAndAddress)
 {

@@ -41,9 +41,12 @@ struct Remedy {
 // What the user does when there is no verdict.
 constexpr Remedy REMEDIES[] = {
     {"no_active_bundle",
-        "Bitte importieren Sie das XRechnung-Bundle der KoSIT in den Einstellungen im XR-Bundle Manager."},
-    {"no_active_pack", "Bitte importieren Sie das offizielle ZUGFeRD-Infopaket im Pack Manager."},
-    {"pack_verify_failed", "Bitte importieren Sie das ZUGFeRD-Infopaket im Pack Manager neu."},
+        "Bitte importieren und aktivieren Sie das XRechnung-Bundle der KoSIT in den Einstellungen unter "
+        "„System“ mit dem „XR-Bundle Manager“."},
+    {"no_active_pack",
+        "Bitte importieren Sie das offizielle ZUGFeRD-Infopaket in den Einstellungen unter „System“ mit dem "
+        "„ZUGFeRD Pack Manager“."},
+    {"pack_verify_failed", "Das geht in den Einstellungen unter „System“ mit dem „ZUGFeRD Pack Manager“."},
     {"saxon_unavailable", "Bitte installieren Sie eine Java-Laufzeit und starten Sie Orvedo neu."},
 };
 

@@ -196,6 +196,21 @@ Records IncomingDocuments::list_incoming_documents(const IncomingFilter& filter)
             filter.vendor_number ? Json(*filter.vendor_number) : Json()});
 }
 
+std::string IncomingDocuments::find_sent_before(const std::string& doc_id) const
+{
+    auto db = store_.conn();
+    for (const auto& other : query(db,
+             "SELECT other.id, invoice_number,"
+             " coalesce(nullif(d.vendor_name_raw, ''), other.vendor_name_raw) AS vendor"
+             " FROM incoming_documents d"
+             " JOIN incoming_documents other USING (invoice_number, invoice_date, amount_gross)"
+             " WHERE d.id = ? AND other.id <> d.id AND invoice_number <> ''",
+             {doc_id}))
+        if (get_incoming_finance_acceptance_state(text_at(other, "id")) != REJECTED_FOR_FINANCE)
+            return "Rechnung " + text_at(other, "invoice_number") + " von " + text_at(other, "vendor");
+    return {};
+}
+
 bool IncomingDocuments::is_erechnung_incoming_source_type(std::string_view source_type)
 {
     const auto type = to_upper(trimmed(source_type));

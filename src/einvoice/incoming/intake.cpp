@@ -1,6 +1,5 @@
 #include "einvoice/incoming/intake.h"
 
-#include "database/rows.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/pdf_steps.h"
 #include "einvoice/incoming/reader.h"
@@ -76,7 +75,7 @@ public:
         try {
             extension == ".xml" ? take_xml() : take_pdf(work.path());
             store_document();
-            sent_before = find_sent_before();
+            sent_before = documents_.find_sent_before(id_);
         } catch (...) {
             // Without its record a stored file is of no use.
             documents_.delete_incoming_document(id_);
@@ -191,20 +190,6 @@ private:
                 {"doc_fingerprint", text_or(fingerprint_, digest_)}, {"source_filename", name_},
                 {"note", "Import: " + name_}},
             events);
-    }
-
-    // Many vendors send both XML and PDF. Their names differ once one of them is assigned to a stored vendor.
-    std::string find_sent_before() const
-    {
-        auto db = store_.conn();
-        const auto known = database::query_row(db,
-            "SELECT d.invoice_number, d.vendor_name_raw FROM incoming_documents d"
-            " JOIN incoming_documents other USING (invoice_number, invoice_date, amount_gross)"
-            " WHERE d.id = ? AND other.id <> d.id LIMIT 1",
-            {id_});
-        return known.is_null() ? ""
-                               : fmt::format("Rechnung {} von {}", text_at(known, "invoice_number"),
-                                   text_at(known, "vendor_name_raw"));
     }
 
     const database::SQLiteStore& store_;

@@ -44,8 +44,8 @@ constexpr const char* NOT_READY
       "Autogen (Step 12) ausführen. Danach erneut validieren.";
 
 constexpr const char* NOT_IN_BUNDLE
-    = "Das aktive XRechnung-Bundle enthält keinen Validator. Bitte importieren Sie im XR-Bundle Manager ein "
-      "Bundle, das ihn enthält.";
+    = "Das aktive XRechnung-Bundle enthält keinen Validator. Bitte importieren und aktivieren Sie in den "
+      "Einstellungen unter „System“ mit dem „XR-Bundle Manager“ ein Bundle, das ihn enthält.";
 
 // Why there is none to start.
 std::string missing_validator()

@@ -39,8 +39,9 @@ std::string KnownCustomers::id_of(const Customer& customer) const
 Customer* KnownCustomers::find(const std::string& number, const std::string& name, const Json& buyer)
 {
     const auto meant_among = [&](const std::vector<Customer*>& known) {
+        const auto key = key_of(customer_of(buyer));
         return find_meant(
-            known, {.number = number, .name = name, .address = key_of(customer_of(buyer)).address});
+            known, {.number = number, .name = name, .address = key.address, .department = key.department});
     };
     if (const auto numbered = by_number_.find(trimmed(number)); numbered != by_number_.end()) {
         const auto& known = numbered->second;

@@ -38,7 +38,7 @@ EInvoiceDuplicates::EInvoiceDuplicates(const database::SQLiteStore& store)
              " a.sha256)) AS content FROM incoming_documents d LEFT JOIN artifacts a ON a.snapshot_id = d.id"
              " AND a.kind IN ('XR_XML', 'INCOMING_PDF_RAW', 'INCOMING_IMAGE_RAW')"
              " WHERE upper(trim(d.source_type)) IN ('EINV_XML', 'ZUGFERD_PDF', 'PDF', 'IMAGE')"
-             " ORDER BY d.created_at DESC, d.rowid DESC"))
+             " ORDER BY type IN ('PDF', 'IMAGE') DESC, d.created_at DESC, d.rowid DESC"))
         if (const auto content = trimmed_at(document, "content"); !content.empty())
             known_.emplace(std::pair(type_of(document), content), document);
 }

@@ -22,7 +22,7 @@ public:
     };
     static File examine(const std::filesystem::path& path);
 
-    // The newest document with that content, or one of this run.
+    // The newest document with that content, a receipt before others, or one of this run.
     std::optional<Json> find(const File& file) const;
     // The file was taken in by this run.
     void add(const File& file);

@@ -146,6 +146,20 @@ void take_back(const database::SQLiteStore& store, const std::string& document_i
     }
 }
 
+// The tax adviser would get the file twice, once as an invoice that nobody has released.
+void clear_inbox(const database::SQLiteStore& store, const std::string& file_hash)
+{
+    try {
+        auto db = store.conn();
+        for (const auto& document : database::query(db,
+                 "SELECT id FROM incoming_documents WHERE source_type = 'ZUGFERD_PDF' AND source_sha256 = ?",
+                 {file_hash}))
+            if (const auto id = text_at(document, "id"); lacks_einvoice(store, id))
+                delete_receipt(store, id);
+    } catch (const std::exception& error) {
+        LOG.warning("A PDF without e-invoice stays in the inbox: {}", error.what());
+    }
+}
 }
 
 ReceiptInput receipt_input(const Json& document)
@@ -274,6 +288,11 @@ bool holds_einvoice(const std::filesystem::path& file, const std::function<bool(
     return false;
 }
 
+bool lacks_einvoice(const database::SQLiteStore& store, const std::string& document_id)
+{
+    return IncomingDocuments(store).get_latest_incoming_validation_status(document_id) == "NO_XML_ATTACHMENT";
+}
+
 std::string add_receipt(
     const database::SQLiteStore& store, const std::filesystem::path& file, const Json& payment)
 {
@@ -309,6 +328,8 @@ std::string add_receipt(
             (payment.is_null() ? "Datenbankfehler beim Speichern: " : "Upload & Link fehlgeschlagen:\n")
             + std::string(error.what()));
     }
+    if (const auto hash = sha256_file(file))
+        clear_inbox(store, *hash);
     return id;
 }
 

@@ -69,8 +69,12 @@ bool enter_new_vendor(const database::SQLiteStore& store, const std::string& doc
 // True for a PDF with an e-invoice in it, which need not be typed by hand.
 bool holds_einvoice(const std::filesystem::path& file, const std::function<bool()>& cancelled = {});
 
-// A scan or photo becomes a document, linked to that payment, if one is named. Answers its id; throws a
-// StoreError when the file cannot be kept.
+// True for a PDF that was taken in as an e-invoice and has none in it: it waits in the inbox and counts
+// nowhere.
+bool lacks_einvoice(const database::SQLiteStore& store, const std::string& document_id);
+
+// A scan or photo becomes a document, linked to that payment, if one is named. The same file without its
+// e-invoice leaves the inbox. Answers the id; throws a StoreError when the file cannot be kept.
 std::string add_receipt(
     const database::SQLiteStore& store, const std::filesystem::path& file, const Json& payment = nullptr);
 

@@ -107,7 +107,7 @@ PartyKey customer_key(const PartyForms& forms)
     const auto& known = filled.name.empty() ? forms.buyer : filled;
     return {trimmed(forms.buyer.customer_number), forms.selected_customer_id,
         text_or(trimmed(forms.buyer.name), forms.selected_customer), filled.city,
-        parties::key_of(customer_from_form(known)).address};
+        parties::key_of(customer_from_form(known)).address, trimmed(filled.department)};
 }
 
 PartyKey shown_customer_key(const PartyForms& forms)

@@ -6,6 +6,7 @@
 #include "ui/contracts/party_access.h"
 #include "ui/contracts/workflow_access.h"
 #include "ui/widgets/dialogs/attempt.h"
+#include "ui/widgets/dialogs/customer_saving.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -79,9 +80,8 @@ void ContactCommands::start_invoice()
         const auto customer = parties::Customers(*repo).find_meant_customer(key_of(*contact.customer()));
         if (!customer || customer->is_deleted) {
             notify_warning(TITLE,
-                to_qt(fmt::format("Der Kunde „{}“ ist {}.", contact.name(),
-                    customer ? "archiviert. Bitte stellen Sie ihn zuerst wieder her"
-                             : "nicht mehr gespeichert")),
+                to_qt(fmt::format("Der Kunde „{}“ ist {}", contact.name(),
+                    customer ? std::string("archiviert. ") + HOW_TO_RESTORE : "nicht mehr gespeichert.")),
                 parent_);
             return;
         }

@@ -53,9 +53,12 @@ Json common_cells(const Record& record, const char* type, const std::string& num
 
 Json cells_of(const Contact& contact)
 {
-    if (const auto* customer = contact.customer())
-        return common_cells(*customer, "Kunde", customer->customer_number,
+    if (const auto* customer = contact.customer()) {
+        auto cells = common_cells(*customer, "Kunde", customer->customer_number,
             text_or(customer->zip, customer->postcode), customer->email);
+        cells["name"] = name_with_department(*customer);
+        return cells;
+    }
     const auto& vendor = *contact.vendor();
     auto cells
         = common_cells(vendor, "Lieferant", vendor.vendor_number, vendor.postcode, vendor.contact_email);

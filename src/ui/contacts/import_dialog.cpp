@@ -32,9 +32,10 @@ const QString TITLE = QStringLiteral("Kontakte-Import");
 Tone action_tone(const Json& row)
 {
     const auto action = RowAction(as_int(get(row, "action_code")));
-    return action == RowAction::skip  ? Tone::quiet
-        : action == RowAction::faulty ? Tone::danger
-                                      : Tone::success;
+    return action == RowAction::skip             ? Tone::quiet
+        : action == RowAction::faulty            ? Tone::danger
+        : flag_at(row, "replaces_somebody_else") ? Tone::warning
+                                                 : Tone::success;
 }
 
 // What is missing is a dash: red where nothing can be stored without it.
@@ -67,15 +68,41 @@ std::vector<ColumnDef> preview_columns()
     };
 }
 
+bool replaces_somebody_else(const ContactImportRowPlan& row)
+{
+    return row.action == RowAction::update && !row.somebody_else.empty();
+}
+
 std::vector<Json> preview_rows(const ContactImportPreview& preview)
 {
     const char* type = preview.detected_contact_type == ContactType::customer ? "Kunde" : "Lieferant";
     std::vector<Json> rows;
-    for (const auto& row : preview.rows)
-        rows.push_back({{"type", type}, {"number", row.number}, {"name", row.name}, {"email", row.email},
-            {"zip", row.postcode}, {"city", row.city}, {"country", row.country}, {"datev", row.datev_account},
-            {"action_code", static_cast<int>(row.action)}, {"action", to_text(row.action)}});
+    for (const auto& row : preview.rows) {
+        const bool is_other = replaces_somebody_else(row);
+        rows.push_back({{"type", type}, {"number", row.number},
+            {"name", is_other ? row.name + " (bisher " + row.somebody_else + ")" : row.name},
+            {"email", row.email}, {"zip", row.postcode}, {"city", row.city}, {"country", row.country},
+            {"datev", row.datev_account}, {"action_code", static_cast<int>(row.action)},
+            {"action", to_text(row.action)}, {"replaces_somebody_else", is_other}});
+    }
     return rows;
+}
+
+// Who would be lost under the data of another one.
+std::string replaced_text(const ContactImportPreview& preview)
+{
+    constexpr size_t NAMED = 5;
+    std::vector<std::string> lines;
+    for (const auto& row : preview.rows)
+        if (replaces_somebody_else(row))
+            lines.push_back(
+                fmt::format("- {}: {}, in der Liste {}", row.number, row.somebody_else, row.name));
+    if (lines.size() > NAMED) {
+        const auto more = lines.size() - NAMED;
+        lines.resize(NAMED);
+        lines.push_back(fmt::format("- und {} weitere", more));
+    }
+    return join(lines, "\n");
 }
 
 std::vector<ColumnDef> issue_columns()
@@ -288,6 +315,14 @@ private:
         if (preview_.has_blockers
             && !notify_confirm(TITLE,
                 "Es gibt Blocker in einzelnen Zeilen. Import der gültigen Zeilen trotzdem starten?", this))
+            return;
+        if (const auto replaced = replaced_text(preview_); !replaced.empty()
+            && !notify_confirm(TITLE,
+                to_qt("Unter diesen Nummern ist jemand anderes gespeichert:\n\n" + replaced
+                    + "\n\nSollen die Angaben aus der Liste die gespeicherten ersetzen? Sonst geben Sie in "
+                      "der "
+                      "Liste bitte freie Nummern ein."),
+                this, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true}))
             return;
         run_with_progress(this, "Kontakte werden importiert …",
             [this, strategy = strategy()] { result = service_.execute_import(preview_, strategy); });

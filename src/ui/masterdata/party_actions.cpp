@@ -194,7 +194,8 @@ bool PartyActions::may_go_to_document(const Change& fill) const
     std::vector<parties::PartyEntry> both;
     for (const auto& forms : {present, chosen}) {
         const auto& buyer = forms.buyer;
-        both.push_back({{buyer.customer_number, {}, kind_.name(forms), buyer.city, {}}, buyer.street, {}});
+        both.push_back({{buyer.customer_number, {}, kind_.name(forms), buyer.city, {}, buyer.department},
+            buyer.street, {}});
     }
     both = labelled(std::move(both)); // of namesakes "Müller GmbH · Kiel" and "Müller GmbH · Ulm"
     const auto& name = both.front().label;

@@ -32,7 +32,7 @@ parties::PartyKey PartyPresets::key_of(const Json& record) const
     if (kind_ == Kind::companies)
         return {.name = name_of(record)};
     return {trimmed(first_text(record, {"customer_number", "customer_id"})), {}, name_of(record),
-        trimmed_at(record, "city")};
+        trimmed_at(record, "city"), {}, trimmed_at(record, "department")};
 }
 
 std::vector<parties::PartyEntry> PartyPresets::entries() const

@@ -102,7 +102,7 @@ TEST_F(CheckTest, MissingToolsSayNothingAboutTheDocument)
     const auto result = check(xml_);
     EXPECT_EQ(result.status, "");
     EXPECT_EQ(result.error_code, "no_active_pack");
-    EXPECT_NE(result.message.find("Infopaket"), std::string::npos);
+    EXPECT_NE(result.message.find("unter „System“ mit dem „ZUGFeRD Pack Manager“"), std::string::npos);
     EXPECT_EQ(check(data_.scratch() / "missing.xml").status, "");
 
     fs::remove_all(get_xr_bundle_root());

@@ -10,6 +10,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "parties/companies.h"
+#include "parties/contact_import.h"
 #include "parties/customers.h"
 #include "parties/vendors.h"
 #include "support/export_fixture.h"
@@ -253,6 +254,27 @@ TEST_F(ListsTest, WriteJournalAndCustomersAsTheTargetSays)
     work.target = target_ / "kunden.xlsx";
     export_customers(work, CustomerFields::reduced);
     EXPECT_THAT(read_xlsx(work.target).at(1).cells, testing::Contains("=SUMME(A1)"));
+}
+
+TEST_F(ListsTest, BringACustomerBackWhole)
+{
+    parties::Customer customer;
+    for (const auto& field : parties::customer_fields())
+        customer.*field.member = std::string("=") + field.name;
+    customer.country = customer.country_code = "AT";
+    customer.zip = customer.postcode;
+    parties::Customers customers(store_);
+    customers.upsert_customer(customer);
+    const parties::ContactsImportService imports({&store_, [](auto*) {}});
+    auto work = list_job();
+    for (const char* name : {"kunden.csv", "kunden.xlsx"}) {
+        work.target = target_ / name;
+        export_customers(work, CustomerFields::full);
+        run("DELETE FROM customers");
+        auto preview = imports.build_preview({.file_path = work.target.string()});
+        EXPECT_EQ(imports.execute_import(preview, parties::DuplicateStrategy::skip).created, 1);
+        EXPECT_EQ(to_json(customers.list_customers().at(0)), to_json(customer)) << name;
+    }
 }
 
 TEST_F(ListsTest, KeepTheirOrderWhoeverHasWorkedOnADocument)

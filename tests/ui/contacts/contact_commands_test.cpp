@@ -50,7 +50,9 @@ TEST_F(ContactCommandsTest, NoDocumentMakesRoomForAnInvoiceThatItsCustomerCannot
     QTimer::singleShot(0, &window_, [&] {
         auto* message = QApplication::activeModalWidget();
         ASSERT_TRUE(message);
-        was_told = child<QLabel>(*message, "message_text")->text().contains("archiviert");
+        was_told = child<QLabel>(*message, "message_text")
+                       ->text()
+                       .contains("archiviert. Wiederherstellen können Sie ihn im Tab „Stammdaten“");
         child<QPushButton>(*message, "message_ok")->click();
     });
     commands.start_invoice();

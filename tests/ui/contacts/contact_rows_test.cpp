@@ -106,7 +106,8 @@ TEST_F(ContactFiguresTest, CountsWhatAVendorStillLacks)
 TEST_F(ContactFiguresTest, FiltersAndSortsContacts)
 {
     parties::Customers(store_).upsert_customer(COMPLETE);
-    parties::Customers(store_).upsert_customer({.customer_number = "K-8", .name = "Adler"});
+    parties::Customers(store_).upsert_customer(
+        {.customer_number = "K-8", .name = "Adler", .department = "Einkauf"});
     parties::Vendors(store_).upsert_vendor({.vendor_number = "L1", .name = "Holz", .city = "Ulm"});
     save(invoice("1", 100.0));
     const auto contacts = read_contacts(store_, "Aktiv").contacts;
@@ -118,13 +119,13 @@ TEST_F(ContactFiguresTest, FiltersAndSortsContacts)
                 names.push_back(text_at(row, "name"));
         return names;
     };
-    EXPECT_THAT(shown({}, &known), ElementsAre("Adler", "Müller & Söhne", "Holz"));
+    EXPECT_THAT(shown({}, &known), ElementsAre("Adler · Einkauf", "Müller & Söhne", "Holz"));
     EXPECT_THAT(shown({.type = "Lieferanten"}, &known), ElementsAre("Holz"));
     EXPECT_THAT(shown({.search = " SÖHNE post@"}, &known), ElementsAre("Müller & Söhne"));
     EXPECT_THAT(shown({.finance_has_open = true}, &known), ElementsAre("Müller & Söhne"));
     EXPECT_THAT(shown({.type = "Lieferanten", .finance_overdue = true}, &known), ElementsAre());
     EXPECT_THAT(shown({.finance_sort = "open_amount_total desc"}, &known),
-        ElementsAre("Müller & Söhne", "Adler", "Holz"));
+        ElementsAre("Müller & Söhne", "Adler · Einkauf", "Holz"));
     // Unknown is not zero: until there are figures, nobody is hidden by them.
     EXPECT_EQ(shown({.finance_has_open = true}, nullptr).size(), 3u);
     EXPECT_EQ(build_contact_rows(contacts, {}, nullptr).front()["finance"], "");

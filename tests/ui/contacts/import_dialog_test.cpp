@@ -69,3 +69,28 @@ TEST_F(ImportDialog, ImportsWhatTheUserHasSeen)
     EXPECT_EQ(result->failed, 1);
     EXPECT_EQ(customers_.find_customer("K1")->name, "Neu");
 }
+
+TEST_F(ImportDialog, AsksBeforeACustomerBecomesSomebodyElse)
+{
+    customers_.upsert_customer({.customer_number = "1",
+        .name = "Eva Löb",
+        .street = "Tor 1",
+        .postcode = "01067",
+        .city = "Dresden"});
+    const auto file = data_.scratch() / "kunden.csv";
+    platform::write_file_atomic(
+        file, "Kundennummer;Name;Straße;PLZ;Ort\n1;Otto Berger;Waldweg 3;04109;Leipzig\n");
+
+    when_shown("start", [&](QWidget& dialog) {
+        auto* strategy = child<QComboBox>(dialog, "duplicate_strategy");
+        strategy->setCurrentIndex(1);
+        emit strategy->activated(1);
+        press_when_shown("message_cancel", "1: Eva Löb, in der Liste Otto Berger", [&] {
+            when_shown("start", [](QWidget& import) { child<QPushButton>(import, "cancel")->click(); });
+        });
+        child<QPushButton>(dialog, "start")->click();
+    });
+    EXPECT_FALSE(import_contacts(nullptr, parties::ContactsImportService(store_),
+        {.file_path = file.string()}, "Kunden – reduziert CSV"));
+    EXPECT_EQ(customers_.find_customer("1")->name, "Eva Löb");
+}

@@ -575,10 +575,12 @@ TEST_F(EditorParties, WhoWasEnteredForADocumentGoesOnlyWhenTheUserSaysSo)
 
 TEST_F(EditorParties, OnlyTheBeginningOfANameMeansAStoredCustomer)
 {
-    parties::Customers(*app_.store).upsert_customer({.name = "Obermeier GmbH"});
+    for (const auto* name : {"Obermeier GmbH", "Haus 12a"})
+        parties::Customers(*app_.store).upsert_customer({.name = name});
     editor_->new_document("INVOICE");
     auto* customer = child<QComboBox>(*editor_, "customer");
-    for (const auto& [typed, name] : {std::pair("Meier", ""), std::pair("oberm", "Obermeier GmbH")}) {
+    for (const auto& [typed, name] : {std::pair("Meier", ""), {"Haus 1", ""}, {"Haus 12", ""},
+             {"oberm", "Obermeier GmbH"}, {"haus", "Haus 12a"}}) {
         customer->setEditText(typed);
         emit customer->lineEdit()->editingFinished();
         EXPECT_EQ(editor_->document().parties().buyer.name, name) << typed;

@@ -1,5 +1,6 @@
 #include "ui/finance/incoming/metadata_editor.h"
 
+#include "einvoice/incoming/incoming_documents.h"
 #include "foundation/json_access.h"
 #include "ui/contracts/store_for_writing.h"
 #include "ui/finance/incoming/receipt_rows.h"
@@ -118,7 +119,11 @@ void MetadataEditor::save()
     const auto store = store_for_writing(app_, "Metadaten speichern", this);
     if (!store)
         return;
+    const auto id = document_id();
+    std::string sent_before;
     try {
+        const einvoice::IncomingDocuments documents(*store);
+        const bool is_known = !documents.find_sent_before(id).empty();
         if (const auto error = finance::save_receipt_input(*store, document_, input_)) {
             notify_warning(to_qt(error->title), to_qt(error->message), this);
             if (auto* field = findChild<QWidget*>(to_qt(error->field))) {
@@ -127,12 +132,18 @@ void MetadataEditor::save()
             }
             return;
         }
+        if (!is_known)
+            sent_before = documents.find_sent_before(id);
     } catch (const std::exception& error) {
         notify_error(
             "Fehler", QString("Metadaten konnten nicht gespeichert werden:\n") + reason_of(error), this);
         return;
     }
-    const auto id = document_id();
+    if (!sent_before.empty())
+        notify_info("Schon vorhanden",
+            to_qt("Mit dieser Nummer, diesem Datum und diesem Betrag gibt es schon:\n\n" + sent_before
+                + "\n\nBitte nicht doppelt zahlen und buchen."),
+            this);
     accept();
     app_.received_document_changed(id);
 }

@@ -70,7 +70,7 @@ bool is_wanted(AppContext& app, const std::filesystem::path& path, QWidget* pare
     const auto store = app.repositories().repo();
     const auto file = EInvoiceDuplicates::examine(path);
     const auto known = store ? EInvoiceDuplicates(*store).find(file) : std::nullopt;
-    return !known
+    return !known || finance::lacks_einvoice(*store, text_at(*known, "id"))
         || notify_confirm("Exaktes Duplikat erkannt", to_qt(EInvoiceDuplicates::question(path, file, *known)),
             parent, {.loses_data = true});
 }

@@ -93,14 +93,16 @@ std::vector<FilterDef> open_item_filters()
     return {std::move(status)};
 }
 
-std::vector<Json> open_item_rows(std::span<const finance::OpenItem> items)
+std::vector<Json> open_item_rows(
+    std::span<const finance::OpenItem> items, const parties::CustomerLabels& customers)
 {
     std::vector<Json> rows;
     rows.reserve(items.size());
     for (const auto& item : items) {
         const auto amount = item.payment.amount.to_double();
         const auto allocated = item.payment.allocated.to_double();
-        rows.push_back({{"id", item.id}, {"number", item.number}, {"customer", item.customer},
+        rows.push_back({{"id", item.id}, {"number", item.number},
+            {"customer", customers.label(item.customer_number, item.customer)},
             {"amount", money_text(amount, item.currency)}, {"amount_raw", amount},
             {"due_date", item.due_date}, {"is_draft", item.is_draft},
             {"status", static_cast<int>(item.payment.status)}, {"is_cancelled", is_cancelled(item)},

@@ -128,8 +128,8 @@ void OpenItemsView::reload()
         return;
     list_reader_.ask(
         [store, repository, customer = target_.customer_number] {
-            return open_item_rows(
-                finance::OpenItems(*store, *repository).list({.customer_number = customer}));
+            return open_item_rows(finance::OpenItems(*store, *repository).list({.customer_number = customer}),
+                parties::CustomerLabels(*store));
         },
         [this](std::vector<Json>& rows) { show_rows(std::move(rows)); },
         [this](const std::exception& error) {

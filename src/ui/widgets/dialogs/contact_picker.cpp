@@ -41,8 +41,8 @@ void try_to(const char* what, Load load)
 
 ContactPick pick_customer(const parties::Customer& customer)
 {
-    return {CUSTOMER, customer.customer_number, key_of(customer), customer.customer_number, customer.name,
-        customer.email, parties::to_json(customer)};
+    return {CUSTOMER, customer.customer_number, key_of(customer), customer.customer_number,
+        name_with_department(customer), customer.email, parties::to_json(customer)};
 }
 
 ContactPick pick_vendor(const parties::Vendor& vendor)

@@ -65,7 +65,8 @@ bool choose_from_list(const Customers& customers, sales::PartyForms& forms, Choi
         std::erase_if(likely, [&](const Customer& each) { return is_another(each, forms); });
     auto entries = customers.list_customer_names();
     if (likely.empty()) // a namesake is listed with his town
-        entries.push_back({{buyer.customer_number, {}, from_qt(typed), buyer.city, {}}, buyer.street, {}});
+        entries.push_back({{buyer.customer_number, {}, from_qt(typed), buyer.city, {}, buyer.department},
+            buyer.street, {}});
     entries = labelled(std::move(entries));
     if (likely.empty())
         entries.pop_back();
@@ -202,9 +203,8 @@ QString text_of(CustomerSave result, const QString& name)
 {
     if (result == CustomerSave::stored)
         return "Kunde '" + name + "' in Datenbank gespeichert.";
-    return result == CustomerSave::archived
-        ? "Kunde '" + name + "' ist gelöscht. Im Tab „Stammdaten“ können Sie ihn wiederherstellen."
-        : unchanged_text(name);
+    return result == CustomerSave::archived ? "Kunde '" + name + "' ist gelöscht. " + HOW_TO_RESTORE
+                                            : unchanged_text(name);
 }
 
 QString unchanged_text(const QString& name)

@@ -28,6 +28,10 @@ enum class Whom { shown, listed };
 CustomerSave save_customer(
     const database::SQLiteStore& store, sales::PartyForms& forms, QWidget* parent, Whom whom = Whom::shown);
 
+// For whoever meets a customer who was deleted, that is, archived.
+inline constexpr const char* HOW_TO_RESTORE
+    = "Wiederherstellen können Sie ihn im Tab „Stammdaten“ bei „Kundendaten“ mit 🔄.";
+
 // What the user is told then.
 QString text_of(CustomerSave result, const QString& name);
 QString unchanged_text(const QString& name);

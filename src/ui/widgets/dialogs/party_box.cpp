@@ -6,6 +6,7 @@
 #include "ui/widgets/look/slots.h"
 
 #include <QLineEdit>
+#include <QRegularExpression>
 #include <QStandardItemModel>
 
 Q_DECLARE_METATYPE(orvedo::parties::PartyKey)
@@ -46,6 +47,13 @@ void show_beginning(const QComboBox* list)
         list->lineEdit()->setCursorPosition(0);
 }
 
+// "Weg 1" is no beginning of "Weg 12", "Weg 1a" or "Weg 1-3": those are neighbours.
+bool cuts_number(const QString& typed, const QString& name)
+{
+    static const QRegularExpression GOES_ON(
+        R"(^(\w|\s*[-–/+]?\s*(\d|\w\b)))", QRegularExpression::UseUnicodePropertiesOption);
+    return typed.back().isDigit() && GOES_ON.match(name.mid(typed.size())).hasMatch();
+}
 }
 
 void fill_parties(
@@ -141,7 +149,7 @@ void PartyBox::take_typed()
         // The completer also offers those who have it in the middle: "Obermeier" for "Meier".
         const auto beginning
             = model()->match(model()->index(0, 0), Qt::DisplayRole, typed, 2, Qt::MatchStartsWith);
-        if (beginning.size() == 1)
+        if (beginning.size() == 1 && !cuts_number(typed, beginning.front().data().toString()))
             index = beginning.front().row();
     }
     if (index >= 0)

@@ -205,6 +205,40 @@ TEST_F(ReceiptsView, AnInvoiceWithinAPdfNeedNotBeTyped)
     EXPECT_TRUE(shows(*host_.inbox, 3));
 }
 
+TEST_F(ReceiptsView, APdfThatWasNoEInvoiceBecomesAReceiptUnasked)
+{
+    const auto pdf = orvedo::test::standards_data("zugferd/pdf/Aufmass.pdf");
+    if (pdf.empty())
+        GTEST_SKIP() << "no standards data";
+    const auto told = add_file(pdf, "message_ok", [&] { import_einvoices(window_, &host_); });
+    EXPECT_TRUE(told.contains("übersprungen: 1")) << told.toStdString();
+    EXPECT_TRUE(shows(*host_.inbox, 2));
+    EXPECT_EQ(add_file(pdf), "");
+    EXPECT_TRUE(shows(*host_.books, 3));
+    EXPECT_TRUE(shows(*host_.inbox, 1)) << "the tax adviser gets it once";
+    EXPECT_TRUE(add_file(pdf, "message_cancel").contains("bereits als Beleg hinzugefügt"));
+}
+
+TEST_F(ReceiptsView, AnInvoiceThatWasAlsoSentAsXmlIsNamedOnceItIsTyped)
+{
+    documents_.upsert_incoming_document({{"id", "xr"}, {"source_type", "EINV_XML"}, {"invoice_number", "7"},
+        {"invoice_date", "2026-04-03"}, {"amount_gross", 119.0}});
+    const auto save = [&](const char* field, const char* value) {
+        return add_file({}, "message_ok", [&] {
+            auto* editor = new MetadataEditor(
+                window_, documents_.get_incoming_document("scan").value(), "Scan.pdf", host_.books);
+            for (const auto& [name, text] : {std::pair("vendor_name_raw", "Holz AG"),
+                     {"invoice_date", "2026-04-03"}, {"amount_gross", "119"}, {field, value}}) {
+                child<QLineEdit>(*editor, name)->clear();
+                QTest::keyClicks(child<QLineEdit>(*editor, name), text);
+            }
+            child<QPushButton>(*editor, "save")->click();
+        });
+    };
+    EXPECT_TRUE(save("invoice_number", "7").contains("Rechnung 7 von Holz AG"));
+    EXPECT_EQ(save("due_date", "2026-05-03"), "");
+}
+
 TEST_F(ReceiptsView, TheInboxSelectsWhatWasDecidedElsewhere)
 {
     documents_.upsert_incoming_document({{"id", "other"}, {"source_type", "EINV_XML"}});

@@ -6,6 +6,7 @@
 #include "finance/matching/amount_due.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "parties/customers.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "ui/finance/payments/feed/feed_rows.h"
@@ -131,6 +132,7 @@ std::vector<Json> invoice_candidates(
 {
     const auto invoices = repository.list_invoices_for_archive_strict();
     const auto payments = finance::read_invoice_payments(store, invoices);
+    const parties::CustomerLabels customers(store);
     std::vector<Json> rows;
     rows.reserve(invoices.size());
     for (const auto& invoice : invoices) {
@@ -138,7 +140,8 @@ std::vector<Json> invoice_candidates(
         const auto& payment = payments.at(id);
         const bool is_working = *invoice_status_text(invoice.status) != '\0';
         rows.push_back({{"id", id}, {"type", finance::TARGET_TYPE_OUTGOING_INVOICE},
-            {"snapshot_id", invoice.snapshot_id}, {"number", invoice.number}, {"customer", invoice.customer},
+            {"snapshot_id", invoice.snapshot_id}, {"number", invoice.number},
+            {"customer", customers.label(invoice.customer_number, invoice.customer)},
             {"amount", money_text(payment.amount.to_double(), invoice.currency)},
             {"amount_raw", payment.amount.to_double()},
             {"gross", money_text(invoice.amount, invoice.currency)},
