@@ -71,6 +71,18 @@ void keep_aside(const fs::path& path, std::vector<KeptFile>& files)
     }
 }
 
+// A team's database that was restored on this PC has brought its accounts along, and perhaps nobody knows the
+// administrator's password any more. The new team begins with a first one. No account gets the number of a
+// former one, by which the audit trail names people.
+void remove_accounts(const fs::path& path)
+{
+    auto db = database::open_connection(path, database::Access::write);
+    SQLite::Transaction transaction(db);
+    for (const char* table : {"user_sessions", "users"})
+        database::execute(db, std::string("DELETE FROM ") + table);
+    transaction.commit();
+}
+
 }
 
 TeamDatabaseState look_at_team_database(const fs::path& path)
@@ -166,6 +178,7 @@ MoveReport NewTeamDatabase::copy_local(
     begin("Die Datenbank wird kopiert …");
     database::copy_database(source, path_);
     database::ensure_schema(path_, database::Journal::shared);
+    remove_accounts(path_);
     MoveReport result;
     const auto folder = place_.parent_path();
     begin("Die Anhänge werden kopiert …");
