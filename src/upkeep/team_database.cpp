@@ -74,6 +74,18 @@ void keep_aside(const fs::path& path, std::vector<KeptFile>& files)
     }
 }
 
+// A team's database that was restored on this PC has brought its accounts along, and perhaps nobody knows the
+// administrator's password any more. The new team begins with a first one. No account gets the number of a
+// former one, by which the audit trail names people.
+void remove_accounts(const fs::path& path)
+{
+    auto db = database::open_connection(path, database::Access::write);
+    SQLite::Transaction transaction(db);
+    for (const char* table : {"user_sessions", "users"})
+        database::execute(db, std::string("DELETE FROM ") + table);
+    transaction.commit();
+}
+
 }
 
 TeamDatabaseState look_at_team_database(const fs::path& path)
@@ -172,6 +184,7 @@ MoveReport NewTeamDatabase::copy_local(
     // A backup was restored, and the user has put off what becomes of the invoices that it lacks.
     if (const sales::SalesRepository local({.read_only = true}); !sales::belongs_to_copies(local))
         sales::note_left_out(path_, sales::find_newer_copies(local));
+    remove_accounts(path_);
     MoveReport result;
     const auto folder = place_.parent_path();
     begin("Die Anhänge werden kopiert …");

@@ -4,6 +4,7 @@
 #include "database/schema_gate.h"
 #include "foundation/paths.h"
 #include "sales/store/sales_repository.h"
+#include "shared_db/users.h"
 #include "shared_db/writer_lock.h"
 #include "support/app_data.h"
 #include "team_checkout/state/checkout_lock.h"
@@ -44,6 +45,7 @@ TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)
         auto db = database::open_connection(get_db_path(), database::Access::write);
         database::execute(db, "INSERT INTO customers (customer_number, name) VALUES ('1', 'Anna')");
     }
+    const auto former = shared_db::UserService(get_db_path()).create_first_admin("petra", "", "vergessen");
     const auto share = data.scratch() / "share";
     const auto path = share / "team.db";
     test::write_text(path, "older");
@@ -68,6 +70,9 @@ TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)
     EXPECT_EQ(moved.copy_local([](const auto&, double) { return true; }).failures(), 0u);
     EXPECT_EQ(test::read_text(path), "older");
     const auto id = moved.take_place();
+    const auto first = shared_db::UserService(path).create_first_admin("petra", "", "geheim-genug");
+    EXPECT_GT(first, former) << "the audit trail names people by these numbers";
+    EXPECT_EQ(shared_db::UserService(get_db_path()).count_users(), 1) << "the local database stays as it is";
     auto db = database::open_connection(path, database::Access::read);
     EXPECT_EQ(database::query_value(db, "SELECT name FROM customers"), "Anna");
     EXPECT_EQ(database::query_value(db, "PRAGMA journal_mode"), "delete");

@@ -378,7 +378,7 @@ const std::array<TemplateVariable, 12>& get_available_variables()
 
 bool is_valid_template(const std::string& text)
 {
-    static const std::regex PLACEHOLDER("\\{(\\w+)\\}");
+    static const std::regex PLACEHOLDER("\\{([\\w\\x80-\\xff]+)\\}"); // umlauts are letters, too
     if (text.empty() || text.size() > MATCHED_LENGTH)
         return false;
     for (std::sregex_iterator match(text.begin(), text.end(), PLACEHOLDER), end; match != end; ++match) {

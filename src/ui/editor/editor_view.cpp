@@ -14,6 +14,7 @@
 #include "ui/editor/positions_card.h"
 #include "ui/editor/save.h"
 #include "ui/editor/texts_card.h"
+#include "ui/widgets/dialogs/typing_on.h"
 #include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/qt_text.h"
@@ -25,7 +26,6 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QScrollArea>
-#include <QShortcut>
 
 namespace orvedo::ui {
 
@@ -65,9 +65,7 @@ QWidget* EditorView::build_title_row()
     spec_mark_ = named(make_label("✅ Spec", TextRole::caption), "excel_spec_status");
     row->addWidget(spec_mark_);
     set_tone(pdf_, Tone::success);
-    auto* save_key = new QShortcut(QKeySequence::Save, this);
-    save_key->setContext(Qt::WidgetWithChildrenShortcut);
-    connect(save_key, &QShortcut::activated, save_, &QPushButton::click);
+    press_on_save_key(save_, this);
     return row->parentWidget();
 }
 

@@ -29,6 +29,7 @@
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/typing_on.h"
 #include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"
@@ -44,7 +45,6 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QScopedValueRollback>
-#include <QShortcut>
 
 namespace orvedo::ui {
 
@@ -191,9 +191,7 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
         "ZUGFeRD Hybrid PDF-A erzeugen (CII + Validierung + PDF)");
     for (auto* next_step : {write_xml_, write_pdf_})
         set_tone(next_step, Tone::normal, Emphasis::filled);
-    auto* key = new QShortcut(QKeySequence::Save, this);
-    key->setContext(Qt::WidgetWithChildrenShortcut);
-    connect(key, &QShortcut::activated, save_button, &QPushButton::click);
+    press_on_save_key(save_button, this);
     column->addWidget(box);
     column->addWidget(notice_);
 }

@@ -1,5 +1,6 @@
 #include "ui/masterdata/party_panel.h"
 
+#include "ui/widgets/dialogs/typing_on.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/look/symbol_icon.h"
 
@@ -9,7 +10,6 @@
 #include <QGridLayout>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QShortcut>
 
 namespace orvedo::ui {
 
@@ -100,12 +100,7 @@ QComboBox* PartyPanel::add_list(
         if (*action.label) {
             button->setText(QChar(0x2009) + QString(action.label)); // clear of the symbol
             button->setProperty("square", false);
-            auto* key = new QShortcut(QKeySequence::Save, this);
-            key->setContext(Qt::WidgetWithChildrenShortcut);
-            connect(key, &QShortcut::activated, button, [this, button] {
-                finish_typing(*this);
-                button->click();
-            });
+            press_on_save_key(button, this);
         }
         connect(button, &QPushButton::clicked, this, guarded(action.name, action.run));
         row->addWidget(button);

@@ -632,6 +632,8 @@ void TeamDesk::change_write_right(const QString& progress, const std::function<T
     const auto answer = ask_team(progress, work);
     dispatcher_.post(guarded("team.write_right", [this] { tell_all(); }));
     show_outcome(TITLE, answer);
+    if (!mode()->auth.logged_in()) // it has ended meanwhile
+        dispatcher_.post(guarded("team.login_ended", [this] { start_login(); }));
 }
 
 void TeamDesk::request_write()
@@ -774,8 +776,11 @@ void TeamDesk::open_user_administration(QWidget* parent)
     else if (session_->is_offline()) // it would change this PC's copy only
         notify_warning(
             "Benutzerverwaltung", "Benutzer lassen sich nur mit Verbindung zur Firma verwalten.", parent);
-    else
-        (new UserAdminDialog(parent, session_))->open();
+    else {
+        auto* accounts = new UserAdminDialog(parent, session_);
+        connect(accounts, &QDialog::finished, this, guarded("team.accounts", [this] { check_in(); }));
+        accounts->open();
+    }
 }
 
 QString TeamDesk::refuse_mode_change()

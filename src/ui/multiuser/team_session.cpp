@@ -27,6 +27,7 @@ using shared_db::SessionState;
 const Logger LOG("team_session");
 
 constexpr const char* NOT_ACTIVE = "Shared-DB ist nicht aktiv.";
+constexpr const char* LOGIN_EXPIRED = "Ihre Anmeldung ist abgelaufen. Bitte melden Sie sich erneut an.";
 constexpr size_t SHORTEST_REASON = 10;
 constexpr std::chrono::seconds LONGEST_LOOK(3);
 
@@ -187,6 +188,18 @@ SessionState TeamSession::check_in()
     return SessionState::valid;
 }
 
+shared_db::UserService& TeamSession::users_to_manage() const
+{
+    const auto auth = backends_.mode()->auth;
+    const auto login = sessions_ ? sessions_->validate_session(auth.session_id, auth.session_token)
+                                 : shared_db::SessionCheck();
+    if (!login.ok())
+        throw shared_db::UserError(LOGIN_EXPIRED);
+    if (!shared_db::meets_role(login.role, "admin"))
+        throw shared_db::UserError("Benutzerverwaltung ist nur für Admins verfügbar.");
+    return *users_;
+}
+
 std::string TeamSession::refusal(const std::string& min_role) const
 {
     const auto mode = backends_.mode();
@@ -200,17 +213,17 @@ std::string TeamSession::refusal(const std::string& min_role) const
     return {};
 }
 
-std::string TeamSession::changed_meanwhile()
+std::string TeamSession::changed_meanwhile(const std::string& min_role)
 {
     const auto login = check_in();
     if (login == SessionState::user_inactive)
         return "Ihr Benutzer wurde deaktiviert. Bitte wenden Sie sich an Ihren Administrator.";
     if (login != SessionState::valid)
-        return "Ihre Anmeldung ist abgelaufen. Bitte melden Sie sich erneut an.";
+        return LOGIN_EXPIRED;
     if (database::get_db_instance_id(db_path()) != db_id_)
         return "An dieser Stelle liegt nicht mehr die Datenbank, an der Sie sich angemeldet haben. Bitte "
                "wenden Sie sich an Ihren Administrator.";
-    return {};
+    return refusal(min_role);
 }
 
 TeamSession::Answer TeamSession::request_write()
@@ -220,7 +233,7 @@ TeamSession::Answer TeamSession::request_write()
     const auto mode = backends_.mode();
     if (!mode->shared_db_read_only && lock() && lock()->held() == Held::yes)
         return {true, "Schreibrecht ist bereits aktiv."};
-    if (const auto reason = changed_meanwhile(); !reason.empty())
+    if (const auto reason = changed_meanwhile("editor"); !reason.empty())
         return {false, reason};
     auto writer = lock();
     if (!writer) {
@@ -257,7 +270,7 @@ TeamSession::Answer TeamSession::force_write(const std::string& reason)
     const auto text = trimmed(reason);
     if (to_code_points(text).size() < SHORTEST_REASON)
         return {false, "Begründung muss mindestens 10 Zeichen haben."};
-    if (const auto why_not = changed_meanwhile(); !why_not.empty())
+    if (const auto why_not = changed_meanwhile("admin"); !why_not.empty())
         return {false, why_not};
     auto writer = std::make_shared<shared_db::SharedDbLockManager>(
         db_path(), backends_.mode()->shared_db_stale_minutes);

@@ -78,6 +78,9 @@ public:
     std::filesystem::path db_path() const;
     // The accounts; none before `open`.
     shared_db::UserService* users() const { return users_.get(); }
+    // To change those of others. Throws UserError unless he who is logged in is an administrator still.
+    shared_db::UserService& users_to_manage() const;
+    std::string session_id() const { return backends_.mode()->auth.session_id; }
 
 private:
     struct Sight {
@@ -93,8 +96,9 @@ private:
     void become_reader(const std::string& status);
     void become_user(const shared_db::User& user);
     std::string refusal(const std::string& min_role) const;
-    // Looks once more right before the right is given: why this login or this database is no longer the same.
-    std::string changed_meanwhile();
+    // Looks once more right before the right is given: why this login, its role or this database is no longer
+    // the same.
+    std::string changed_meanwhile(const std::string& min_role);
 
     RuntimeBackends& backends_;
     std::unique_ptr<shared_db::UserService> users_;

@@ -211,7 +211,7 @@ bool UserAdminDialog::change(const std::function<void(shared_db::UserService& us
 {
     try {
         ask_share_with_progress(
-            this, "Benutzer werden gespeichert …", [team = team_, work] { work(*team->users()); });
+            this, "Benutzer werden gespeichert …", [team = team_, work] { work(team->users_to_manage()); });
     } catch (const std::exception& error) {
         notify_warning(TITLE, to_qt(database::describe_failure(error)), this);
         return false;
@@ -236,7 +236,7 @@ void UserAdminDialog::create_user()
             ask_share_with_progress(this, "Benutzer wird angelegt …",
                 [team = team_, name = from_qt(account.username), display_name = from_qt(account.display_name),
                     role = from_qt(account.role), password = from_qt(account.password)] {
-                    const auto id = team->users()->create_user(name, display_name, role, password);
+                    const auto id = team->users_to_manage().create_user(name, display_name, role, password);
                     team->audit(
                         "user_created", "auth", std::to_string(id), {{"username", name}, {"role", role}});
                 });
@@ -279,7 +279,7 @@ void UserAdminDialog::reset_password()
         try {
             ask_share_with_progress(
                 this, "Passwort wird gespeichert …", [team = team_, user, text = from_qt(password)] {
-                    team->users()->set_password(user.id, text, true);
+                    team->users_to_manage().set_password(user.id, text, true, team->session_id());
                     team->audit("password_reset", "auth", std::to_string(user.id),
                         {{"username", user.username}}, "admin_ui");
                 });

@@ -331,7 +331,7 @@ void TeamCard::apply()
         applies_again_ = true;
         return;
     }
-    if (QApplication::activeModalWidget())
+    if (QApplication::activeModalWidget() || is_work_running())
         return apply_soon();
     is_applying_ = true;
     app_.notify("Shared-DB-Konfiguration wird angewendet...", Notice::info);

@@ -55,6 +55,7 @@ TEST_F(NumberingTest, RefusesTemplatesWithUnknownPlaceholders)
 {
     Numbering numbering(folder_);
     EXPECT_FALSE(numbering.set_template("offer", "X-{FOO}"));
+    EXPECT_FALSE(numbering.set_template("offer", "X-{Zähler}"));
     EXPECT_FALSE(numbering.set_template("offer", ""));
     EXPECT_FALSE(numbering.import_config(R"({"templates": {"offer": "A-{COUNTER}", "oc": "{FOO}"}})"));
     EXPECT_EQ(numbering.get_template("offer"), "AN-{YYYY}-{CUSTOMER}-T{TOOL}-{COUNTER}");

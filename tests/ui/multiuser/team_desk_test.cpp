@@ -317,6 +317,54 @@ TEST_F(OfficeWindow, GivesTheRightToWriteWhereItIsNeeded)
     EXPECT_FALSE(window.repositories().sales_repo()->read_only());
 }
 
+TEST_F(OfficeWindow, OpensTheLoginWhereTheLastOneHasEnded)
+{
+    App window({});
+    install_team_desk(window);
+    const auto& backends = window.mode_control().backends();
+    const auto log_in
+        = [&] { return QTest::qWaitFor([&] { return backends.mode()->auth.logged_in(); }, 20'000); };
+    ASSERT_TRUE(log_in());
+    shared_db::UserService(db_path_).set_password(1, PASSWORD); // which ends his logins
+    EXPECT_FALSE(window.ensure_shared_db_write_allowed("Kunde speichern", &window));
+    EXPECT_TRUE(messages_.last().contains("Bitte melden Sie sich erneut an")) << from_qt(messages_.last());
+    EXPECT_TRUE(log_in());
+    EXPECT_TRUE(window.ensure_shared_db_write_allowed("Kunde speichern", &window));
+}
+
+TEST_F(OfficeWindow, WhoIsNoAdministratorAnyMoreGivesNoRights)
+{
+    RuntimeBackends backends;
+    backends.load_mode(settings_);
+    auto team = std::make_shared<TeamSession>(backends);
+    team->open();
+    ASSERT_TRUE(team->log_in("petra", PASSWORD).ok);
+    shared_db::UserService users(db_path_);
+    users.create_user("jonas", "Jonas", "admin", PASSWORD);
+    UserAdminDialog dialog(nullptr, team); // it may stay open for days
+    dialog.setAttribute(Qt::WA_DeleteOnClose, false);
+    child<QListWidget>(dialog, "users")->setCurrentRow(1);
+    answers_.stop();
+    QTimer::singleShot(0, &dialog, [] {
+        auto* own = QApplication::activeModalWidget();
+        for (auto* field : own->findChildren<QLineEdit*>())
+            field->setText("noch-geheimer");
+        child<QPushButton>(*own, "confirm")->click();
+    });
+    child<QPushButton>(dialog, "reset_password")->click();
+    answers_.start();
+    EXPECT_TRUE(users.authenticate("petra", "noch-geheimer"));
+    EXPECT_NO_THROW(team->users_to_manage()) << "his own password does not put him out";
+
+    users.set_role(1, "viewer");
+    child<QPushButton>(dialog, "refresh")->click();
+    child<QComboBox>(dialog, "role")->setCurrentText("admin");
+    child<QPushButton>(dialog, "set_role")->click();
+    EXPECT_EQ(users.get_user(1)->role, "viewer") << from_qt(messages_.join("\n"));
+    EXPECT_FALSE(team->force_write("Jonas ist im Urlaub").ok);
+    EXPECT_FALSE(shared_db::is_writer(db_path_));
+}
+
 TEST_F(OfficeWindow, AnAdministratorDecidesAboutLostInvoicesAndTheTrailNamesThem)
 {
     const sales::SalesBinding team{.db_path = db_path_,

@@ -12,6 +12,7 @@
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
+#include "ui/widgets/dialogs/typing_on.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/form_binding.h"
@@ -23,6 +24,7 @@
 #include <QProgressBar>
 #include <QPushButton>
 #include <QTimer>
+#include <QVBoxLayout>
 #include <atomic>
 #include <thread>
 
@@ -250,6 +252,73 @@ TEST_F(Dialogs, TheWindowGoesOnDuringShortWork)
     });
     EXPECT_TRUE(seen);
     EXPECT_TRUE(window.isVisible()) << "nobody closes it under the work";
+}
+
+TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
+{
+    const auto type = [](QWidget& window, QChar key) {
+        const bool is_control = key < ' ' && key != '\t';
+        QTest::sendKeyEvent(QTest::Click, window.windowHandle(),
+            key == '\t' ? Qt::Key_Tab : Qt::Key(is_control ? key.unicode() + '@' : key.toUpper().unicode()),
+            key, is_control ? Qt::ControlModifier : Qt::NoModifier);
+    };
+    const auto ask = [&](QLineEdit& name) {
+        QDialog question(name.window());
+        QPushButton yes(&question);
+        QObject::connect(&yes, &QPushButton::clicked, &question, &QDialog::accept);
+        QTimer::singleShot(20, &question, [&] { type(question, ' '); });
+        QTimer::singleShot(60, &question, &QDialog::reject);
+        EXPECT_EQ(question.exec(), QDialog::Rejected) << "nobody has read it";
+        EXPECT_EQ(name.text(), "Bah") << "what is saved would be something else";
+    };
+    const struct {
+        const char* typed; // "|" is a click into the next field
+        std::function<void(QLineEdit& name)> follow;
+        const char* name;
+        const char* town;
+    } cases[] = {{"nhaus ß\x13!\tUlm", {}, "Bahnhaus ß!", "Ulm"}, {"nhof|Ulm", {}, "Bahnhof", ""},
+        {"nhof", [](QLineEdit& name) { name.clear(); }, "", ""},
+        {"nhof", [](QLineEdit& name) { name.nextInFocusChain()->setFocus(); }, "Bah", ""},
+        {"nhof", ask, "Bahnhof ", ""}};
+    for (const auto& [typed, follow, name_after, town_after] : cases) {
+        QWidget window;
+        auto* column = new QVBoxLayout(&window);
+        auto* name = new QLineEdit("Bah");
+        auto* town = new QLineEdit;
+        auto* save = new QPushButton;
+        for (QWidget* each : std::initializer_list<QWidget*>{name, town, save})
+            column->addWidget(each);
+        press_on_save_key(save, &window);
+        int saved = 0;
+        std::atomic<bool> is_slow = true;
+        const auto go_on = [&, keys = QString(typed)] {
+            for (const auto key : keys)
+                if (key == '|')
+                    QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, town->geometry().center());
+                else
+                    type(window, key);
+            QTimer::singleShot(20, &window, [&] {
+                is_slow = false;
+                is_slow.notify_all();
+            });
+        };
+        QObject::connect(save, &QPushButton::clicked, [&, &follow = follow] {
+            QTimer::singleShot(200, &window, go_on);
+            run_with_progress(&window, "Wird gespeichert …", [&] { is_slow.wait(true); });
+            if (follow)
+                follow(*name);
+            ++saved;
+        });
+        window.show();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+        name->setFocus();
+        type(window, QChar(0x13)); // Ctrl+S
+        ASSERT_TRUE(QTest::qWaitFor([&] { return saved > 0; }));
+        QTest::qWait(50);
+        EXPECT_EQ(name->text(), name_after) << typed;
+        EXPECT_EQ(town->text(), town_after) << typed;
+        EXPECT_EQ(saved, 1);
+    }
 }
 
 TEST_F(Dialogs, AnAmountIsWrittenAsMoneyOrMarked)

@@ -1,13 +1,16 @@
 #include "ui/widgets/dialogs/progress.h"
 
+#include "ui/widgets/dialogs/typing_on.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QApplication>
 #include <QBoxLayout>
 #include <QDialog>
+#include <QEventLoop>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QScopedValueRollback>
 #include <QTimer>
 
 #include <algorithm>
@@ -15,6 +18,7 @@
 #include <chrono>
 #include <future>
 #include <mutex>
+#include <optional>
 
 namespace orvedo::ui {
 
@@ -84,7 +88,12 @@ public:
     {
         setObjectName("progress");
         setWindowTitle(title);
-        setWindowModality(Qt::ApplicationModal);
+        if (can_cancel)
+            setWindowModality(Qt::ApplicationModal);
+        else { // the user goes on typing in his field
+            setAttribute(Qt::WA_ShowWithoutActivating);
+            setWindowFlag(Qt::WindowDoesNotAcceptFocus);
+        }
         setFixedWidth(can_cancel ? WIDE : WIDTH);
         auto* column = new QVBoxLayout(this);
         column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
@@ -168,11 +177,17 @@ bool ends_within_a_blink(const std::future<void>& running)
     return false;
 }
 
+int waits = 0; // one within the other
+
 void wait_for(std::future<void>& running, QWidget* parent, const QString& title, const QString& heading,
     const Progress& progress, bool can_cancel)
 {
+    const QScopedValueRollback count(waits, waits + 1);
     if (!ends_within_a_blink(running)) {
-        ProgressDialog dialog(parent, title, heading, progress, can_cancel);
+        auto* front = can_cancel ? nullptr : QApplication::activeModalWidget(); // a form may have begun it
+        ProgressDialog dialog(front ? front : parent, title, heading, progress, can_cancel);
+        QEventLoop loop;
+        QObject::connect(&dialog, &QDialog::finished, &loop, &QEventLoop::quit);
         QTimer poll;
         QObject::connect(&poll, &QTimer::timeout, &dialog, [&] {
             if (running.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
@@ -181,7 +196,11 @@ void wait_for(std::future<void>& running, QWidget* parent, const QString& title,
                 dialog.refresh();
         });
         poll.start(POLL_MS);
-        dialog.exec();
+        std::optional<TypingOn> typing_on;
+        if (!can_cancel)
+            typing_on.emplace();
+        dialog.show();
+        loop.exec();
         if (running.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
             dialog.reject(); // the program has to end
     }
@@ -204,6 +223,11 @@ bool run_with_progress(QWidget* parent, const QString& title,
     auto running = std::async(std::launch::async, work, progress);
     wait_for(running, parent, title, heading.isEmpty() ? title : heading, progress, true);
     return !progress.is_cancelled();
+}
+
+bool is_work_running()
+{
+    return waits > 0;
 }
 
 }

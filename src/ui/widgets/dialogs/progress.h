@@ -44,4 +44,7 @@ void run_with_progress(QWidget* parent, const QString& title, const std::functio
 bool run_with_progress(QWidget* parent, const QString& title,
     const std::function<void(const Progress&)>& work, const QString& heading = {});
 
+// True while the window waits for one of these. What comes by itself, as a timer does, has to wait, too.
+bool is_work_running();
+
 }
