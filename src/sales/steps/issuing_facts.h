@@ -18,6 +18,7 @@ Facts facts_before_issuing(const SalesRepository& repository, const Json& invoic
 // Its parts, each in a file of its own. A sentence is empty where all is well.
 Facts claim_facts(const InvoiceAmongOthers& all);
 Facts order_facts(const InvoiceAmongOthers& all);
+Facts former_job_facts(const InvoiceAmongOthers& all);
 Facts down_payment_facts(const InvoiceAmongOthers& all);
 Facts tax_facts(const InvoiceAmongOthers& all);
 Facts term_facts(const InvoiceAmongOthers& all);
