@@ -115,6 +115,9 @@ std::optional<std::string> conversion_refusal(const FollowUp& follow_up, const s
 {
     if (get_workflow_transformation_info(follow_up.source_type, source_status, follow_up.target_type).allowed)
         return std::nullopt;
+    if (normalize_status(source_status) == DocumentStatus::ARCHIVED)
+        return "Was archiviert ist, lässt sich nicht mehr umwandeln. „Als Vorlage“ macht daraus ein neues "
+               "Dokument: Mit dem geht es weiter, sobald es den Status „Final“ hat.";
     return fmt::format("Daraus lässt sich noch keine {0} machen: Das Dokument braucht dafür den Status "
                        "„{1}“.\n\n"
                        "So gehen Sie vor:\n"

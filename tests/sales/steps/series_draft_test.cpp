@@ -14,6 +14,7 @@
 namespace orvedo::sales {
 
 using Outcome = SeriesDraft::Outcome;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::SizeIs;
 
@@ -105,7 +106,8 @@ TEST_F(SeriesDrafting, GoesOnWithWhatStandsOfItsInvoice)
     issue("ST-1", "CANCELLATION_INVOICE", 99, "KR-1");
     const auto cancelled = draft(DueCheck::waived);
     EXPECT_EQ(cancelled.outcome, Outcome::failed);
-    EXPECT_THAT(cancelled.message, HasSubstr("storniert"));
+    EXPECT_THAT(
+        cancelled.message, AllOf(HasSubstr("KR-1 ist storniert"), HasSubstr("Wählen Sie RE-2026-0148 aus")));
 }
 
 TEST_F(SeriesDrafting, NamesACustomerWhoWasDeleted)
