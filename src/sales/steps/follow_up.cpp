@@ -80,6 +80,8 @@ void record_origin(Json& snapshot, const Json& source, const FollowUp& follow_up
     Json context
         = {{"origin", "workflow"}, {"auto_link_enabled", true}, {"source_doc_type", follow_up.source_type},
             {"source_doc_id", source_id}, {"source_doc_number", number}};
+    if (flag_at(get_path(source, ORIGIN), "is_copy"))
+        context["is_copy"] = true;
     if (const auto profile = seller_profile_of(source); !profile.empty()) {
         context["source_seller_profile"] = profile;
         snapshot["seller_profile"] = profile;

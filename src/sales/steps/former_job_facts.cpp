@@ -1,8 +1,6 @@
-#include "database/connection.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
-#include "sales/related/series.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
 #include "sales/store/document_reader.h"
@@ -40,12 +38,6 @@ std::array<TypedForJob, 3> typed_for_job(const Json& invoice)
         {"Lieferung an", place_of_delivery(invoice)}}};
 }
 
-bool is_drafted_by_series(const InvoiceAmongOthers& all)
-{
-    auto db = database::open_connection(all.repository.db_path(), database::Access::read);
-    return std::ranges::count(find_drafted_invoices(db, all.own.id), all.own.id, &DraftedInvoice::id) > 0;
-}
-
 // Whoever has asked for a down payment goes on with that job.
 std::vector<std::string> bills_of_customer(const InvoiceAmongOthers& all)
 {
@@ -69,8 +61,8 @@ std::string job_of(const Json& invoice, const std::string& id)
 Facts former_job_facts(const InvoiceAmongOthers& all)
 {
     auto typed = typed_for_job(all.invoice);
-    if (all.names_another() || std::ranges::all_of(typed, &std::string::empty, &TypedForJob::text)
-        || is_drafted_by_series(all))
+    if (!flag_at(all.invoice, "meta.workflow_link_context.is_copy") || all.names_another()
+        || std::ranges::all_of(typed, &std::string::empty, &TypedForJob::text))
         return {};
     read_documents(all.repository, DocumentType::INVOICE, bills_of_customer(all),
         [&](const std::string& id, const Json& other) {

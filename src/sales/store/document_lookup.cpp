@@ -224,6 +224,7 @@ Json SalesRepository::build_template_from_snapshot(const Json& snapshot)
 {
     auto copy = snapshot;
     begin_draft(copy);
+    set_path(copy, "meta.workflow_link_context.is_copy", true); // until somebody else gets it
     return copy;
 }
 

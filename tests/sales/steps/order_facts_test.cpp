@@ -2,7 +2,6 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/snapshot_model.h"
-#include "sales/related/series.h"
 #include "sales/rules/draft.h"
 #include "sales/steps/follow_up.h"
 #include "sales/steps/status_questions.h"
@@ -91,6 +90,10 @@ TEST_F(OrderFacts, AnOrderIsBilledInParts)
     auto down_payment = part(order, "AR-1", 3);
     set_path(down_payment, "invoice.invoice_variant", "DOWN_PAYMENT");
     store(down_payment, "AR-1");
+    auto last = next(order, "INVOICE", "SR-1");
+    set_path(last, "invoice.invoice_variant", "FINAL_INVOICE");
+    last["prepayments"] = {{{"invoice_reference", "AR-1"}, {"amount_gross", 300}, {"amount_tax", 0}}};
+    EXPECT_EQ(facts(last), "");
     for (const auto* number : {"RE-1", "RE-2"}) {
         const auto half = part(order, number, 5);
         EXPECT_THAT(facts(half), Not(HasSubstr("Derselbe Auftrag"))) << number;
@@ -138,21 +141,16 @@ TEST_F(OrderFacts, ACopyTellsWhatWasTypedForTheLastJob)
     EXPECT_EQ(facts(part(order, "RE-2", 5)), "") << "the same job";
 
     const auto copy_of = [&](const char* source, const char* number, const char* status = "DRAFT") {
-        auto copy = *repository_.load_document("INVOICE", source);
-        begin_draft(copy);
+        auto copy
+            = SalesRepository::build_template_from_snapshot(*repository_.load_document("INVOICE", source));
         set_path(copy, "doc.thread_id", number); // as the editor gives it one
         copy["invoice"].update({{"service_date", to_iso(today())}, {"due_date", to_iso(today())}});
         return store(copy, number, status);
     };
-    const auto copy = copy_of("RE-1", "RE-3");
+    auto copy = copy_of("RE-1", "RE-3");
     EXPECT_THAT(facts(copy), HasSubstr("• Bestellung: 4711\n• Lieferung an: Haus 12\n"));
-    const database::SQLiteStore store_of_series(repository_.db_path());
-    Series series(store_of_series);
-    series.register_series_run(
-        series.upsert_series_template({{"source_doc_id", "RE-1"}, {"start_date", "2026-01-31"}}),
-        {.status = "created", .created_doc_type = "INVOICE", .created_doc_id = "RE-3"});
-    EXPECT_EQ(facts(copy), "") << "the same each month";
-
+    copy["meta"].erase("workflow_link_context");
+    EXPECT_EQ(facts(copy), "") << "typed anew, or drafted by a series";
     copy_of("RE-1", "RE-4", "FINAL");
     EXPECT_EQ(facts(copy_of("RE-4", "RE-5")), "") << "it is the customer's own";
 }
