@@ -19,13 +19,23 @@ constexpr int ALL = 5000;
 constexpr const char* LAST_DAY = "9999-12-31"; // until then every running series is due
 
 struct Recurring {
-    explicit Recurring(const Json& document) : customer(customer_key(load_form(document).parties))
+    explicit Recurring(const Json& document)
+        : customer(customer_key(load_form(document).parties)),
+          amount(number_at(document, "amounts.total_gross"))
     {
         for (const Json& line : list_at(document, "lines"))
             positions.push_back(trimmed_at(line, "name"));
     }
 
+    // Two children who learn the same pay the same.
+    bool has_new_price(const Recurring& former) const
+    {
+        return means_the_same(customer, former.customer) && positions == former.positions
+            && amount != former.amount;
+    }
+
     parties::PartyKey customer;
+    double amount;
     std::vector<std::string> positions;
 };
 
@@ -60,8 +70,7 @@ std::optional<Json> find_replaced_series(const SalesRepository& repository, cons
     const Recurring marked(*document);
     std::optional<Json> found;
     read_documents(repository, doc_type, sources, [&](const std::string& id, const Json& source) {
-        const Recurring other(source);
-        if (!found && means_the_same(marked.customer, other.customer) && marked.positions == other.positions)
+        if (!found && marked.has_new_price(Recurring(source)))
             found = running.at(id);
     });
     return found;

@@ -296,6 +296,9 @@ TEST_F(Workflow, ADueSeriesIsDraftedPastOneThatFails)
 // Whoever raises a price marks the first invoice that has it.
 TEST_F(Workflow, ASeriesCanTakeThePlaceOfTheFormerOne)
 {
+    auto former = *repository().load_document("INVOICE", "RE-1");
+    set_path(former, "amounts.total_gross", 4000);
+    repository().save_document_snapshot(former);
     sales::Series series(*window_.repositories().repo());
     series.upsert_series_template({{"source_doc_id", "RE-1"}, {"template_label", "Wartung"}});
     for (const auto& [number, button] : {std::pair("RE-2", "message_cancel"), {"RE-3", "message_ok"}}) {
