@@ -61,7 +61,9 @@ Json transform_offer_to_oc(const Json& offer_snapshot)
 {
     auto snapshot = next_of_job(offer_snapshot, DocumentType::OC);
     set_if_missing(ensure_object(snapshot, "reference"), "order_reference", "");
-    if (const auto promised = text_at(offer_snapshot, "delivery.date"); !promised.empty())
+    // Who accepts late can't be promised a day that has passed.
+    const auto promised = text_at(offer_snapshot, "delivery.date");
+    if (!promised.empty() && parse_date(promised).value_or(today()) >= today())
         snapshot["delivery"]["date"] = promised;
     return snapshot;
 }

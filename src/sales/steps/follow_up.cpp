@@ -80,6 +80,8 @@ void record_origin(Json& snapshot, const Json& source, const FollowUp& follow_up
     Json context
         = {{"origin", "workflow"}, {"auto_link_enabled", true}, {"source_doc_type", follow_up.source_type},
             {"source_doc_id", source_id}, {"source_doc_number", number}};
+    if (flag_at(get_path(source, ORIGIN), "is_copy"))
+        context["is_copy"] = true;
     if (const auto profile = seller_profile_of(source); !profile.empty()) {
         context["source_seller_profile"] = profile;
         snapshot["seller_profile"] = profile;
@@ -115,6 +117,9 @@ std::optional<std::string> conversion_refusal(const FollowUp& follow_up, const s
 {
     if (get_workflow_transformation_info(follow_up.source_type, source_status, follow_up.target_type).allowed)
         return std::nullopt;
+    if (normalize_status(source_status) == DocumentStatus::ARCHIVED)
+        return "Was archiviert ist, lässt sich nicht mehr umwandeln. „Als Vorlage“ macht daraus ein neues "
+               "Dokument: Mit dem geht es weiter, sobald es den Status „Final“ hat.";
     return fmt::format("Daraus lässt sich noch keine {0} machen: Das Dokument braucht dafür den Status "
                        "„{1}“.\n\n"
                        "So gehen Sie vor:\n"

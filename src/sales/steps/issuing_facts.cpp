@@ -17,9 +17,9 @@ Facts facts_before_issuing(const SalesRepository& repository, const Json& invoic
     note_preceding_effect(db, stored);
     const InvoiceAmongOthers all(repository, stored);
     Facts facts;
-    for (auto& part : {claim_facts(all), company_facts(all), order_facts(all), down_payment_facts(all),
-             deducted_tax_facts(all), tax_facts(all), facts_of_outdated_parties(repository, stored),
-             term_facts(all)})
+    for (auto& part : {claim_facts(all), company_facts(all), order_facts(all), former_job_facts(all),
+             down_payment_facts(all), deducted_tax_facts(all), tax_facts(all),
+             facts_of_outdated_parties(repository, stored), term_facts(all)})
         for (auto& fact : part)
             if (!fact.empty() && std::ranges::count(facts, fact) == 0)
                 facts.push_back(fact);

@@ -19,6 +19,7 @@ Facts facts_before_issuing(const SalesRepository& repository, const Json& invoic
 Facts claim_facts(const InvoiceAmongOthers& all);
 Facts company_facts(const InvoiceAmongOthers& all);
 Facts order_facts(const InvoiceAmongOthers& all);
+Facts former_job_facts(const InvoiceAmongOthers& all);
 Facts down_payment_facts(const InvoiceAmongOthers& all);
 Facts deducted_tax_facts(const InvoiceAmongOthers& all);
 Facts tax_facts(const InvoiceAmongOthers& all);

@@ -7,10 +7,15 @@
 #include "sales/rules/numbering.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
+#include "sales/steps/source_facts.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/preceding.h"
 
+#include <algorithm>
+#include <array>
+#include <cmath>
 #include <fmt/format.h>
+#include <set>
 
 namespace orvedo::sales {
 
@@ -48,6 +53,83 @@ std::string service_period(const Json& invoice, const std::string& unit)
     return day ? series_period_key(to_iso(*day), unit) : std::string();
 }
 
+// Most of its positions, for the same time. Extra work has others, and who bills an order by the month or
+// week says for which.
+bool repeats(const Json& invoice, const Json& other)
+{
+    const auto& lines = list_at(invoice, "lines");
+    const auto repeated = std::ranges::count_if(lines, [&](const Json& line) {
+        return std::ranges::any_of(list_at(other, "lines"), [&](const Json& each) {
+            return std::ranges::all_of(std::array{"name", "quantity", "unit_price", "period_start"},
+                [&](const char* key) { return get(line, key) == get(each, key); });
+        });
+    });
+    constexpr const char* END = "invoice.service_period_end";
+    return 2 * repeated > std::ssize(lines) && trimmed_at(invoice, END) == trimmed_at(other, END)
+        && service_period(invoice, "month") == service_period(other, "month");
+}
+
+constexpr const char* ORDER = "reference.source_oc_id";
+
+struct BilledPart {
+    Place place;
+    Json invoice;
+};
+
+// What stands of the same order besides down payments, and is not deducted here.
+std::vector<BilledPart> billed_parts(const InvoiceAmongOthers& all)
+{
+    std::set<Place> deducted;
+    for (const auto& payment : all.own.deducted)
+        if (const auto paid = all.find(all.issued, payment))
+            deducted.insert(all.chain_of(*paid));
+    const auto is_part = [&](Place place) {
+        return all.chain_of(place) == place && all.sum_of(place) > 0 && !deducted.contains(place)
+            && all.rows[place].variant != "DOWN_PAYMENT";
+    };
+    std::vector<BilledPart> parts;
+    for (const auto place : all.of_same_order(is_part))
+        if (auto invoice = all.repository.load_document(DocumentType::INVOICE, all.rows[place].id);
+            invoice && trimmed_at(*invoice, ORDER) == trimmed_at(all.invoice, ORDER))
+            parts.push_back({place, std::move(*invoice)});
+    return parts;
+}
+
+// An order can be turned into invoices again and again: for its parts, by the month, or by mistake.
+std::string given_or_billed_twice(const InvoiceAmongOthers& all, const Json& order)
+{
+    const auto ordered = std::llround(number_at(order, "amounts.total_gross") * 100);
+    auto billed = signed_cents(all.own, all.own.amount);
+    std::vector<std::string> repeated;
+    std::string discount;
+    for (const auto& [place, invoice] : billed_parts(all)) {
+        billed += all.sum_of(place);
+        if (repeats(all.invoice, invoice))
+            repeated.push_back(all.rows[all.standing(place)].number);
+        if (discount.empty())
+            discount = discount_given_twice(all.invoice, invoice);
+    }
+    if (billed <= ordered)
+        return discount;
+    return repeated.size() != 1 || 2 * billed <= 3 * ordered // who has done it twice means it
+        ? std::string()
+        : fmt::format("Derselbe Auftrag ist mit der Rechnung {} schon berechnet. Der Kunde müsste beide "
+                      "bezahlen. Ist diese hier überflüssig, löschen Sie bitte den Entwurf.",
+            repeated.front());
+}
+
+Facts facts_of_order(const InvoiceAmongOthers& all)
+{
+    const auto number = trimmed_at(all.invoice, ORDER);
+    const auto order = number.empty() || all.names_another()
+        ? std::nullopt
+        : all.repository.load_document(DocumentType::OC, number);
+    if (!order)
+        return {};
+    return {fault_of_source(*order),
+        all.own.variant == "DOWN_PAYMENT" ? std::string() : given_or_billed_twice(all, *order)};
+}
+
 // A series counts from its start, and that may be the day of the invoice that was marked for it.
 std::string billed_by_same_series(const InvoiceAmongOthers& all)
 {
@@ -73,7 +155,10 @@ std::string billed_by_same_series(const InvoiceAmongOthers& all)
 
 Facts order_facts(const InvoiceAmongOthers& all)
 {
-    return {number_of_another_type(all), issued_from_same_draft(all), billed_by_same_series(all)};
+    auto facts = facts_of_order(all);
+    facts.insert(
+        facts.end(), {number_of_another_type(all), issued_from_same_draft(all), billed_by_same_series(all)});
+    return facts;
 }
 
 }

@@ -181,10 +181,12 @@ private:
         while (const auto next = chains.invoices[place].replaced_by)
             place = *next;
         if (chains.invoices[place].is_cancelled)
-            throw InvalidDocument(
-                fmt::format("Die Rechnung {} ist storniert. Bitte schalten Sie die Serie aus, "
-                            "oder markieren Sie die neue Rechnung als Serie.",
-                    rows[place].number));
+            throw InvalidDocument(fmt::format(
+                "Die Rechnung {} ist storniert. Ihre Serie beenden Sie im Workflow: Wählen Sie {} "
+                "aus, unter „Serienrechnung“ dann „Als Serie markieren...“, und nehmen Sie den "
+                "Haken bei „Serie aktiv“ weg. Soll es weitergehen, markieren Sie ebenso die neue "
+                "Rechnung.",
+                rows[place].number, own->number));
         for (const auto other : chains.members(chains.invoices[place].chain))
             if (const auto& invoice = chains.invoices[other];
                 rows[other].preceding_effect == PrecedingEffect::CHANGES && !invoice.is_cancelled

@@ -11,6 +11,7 @@
 #include "sales/document/legal_name.h"
 #include "sales/document/lifecycle.h"
 #include "sales/steps/issuing_facts.h"
+#include "sales/steps/source_facts.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/store/sales_repository.h"
 
@@ -56,7 +57,11 @@ std::vector<std::string> facts_before_status(
     const SalesRepository& repository, const Json& document, const std::string& to)
 {
     const auto from = normalize_status(document_status(document));
-    if (from == to || document_type(document) != DocumentType::INVOICE)
+    const auto type = document_type(document);
+    if (type == DocumentType::OC && can_edit(type, from) && !can_edit(type, to)
+        && to != DocumentStatus::CANCELED)
+        return confirmation_facts(repository, document);
+    if (from == to || type != DocumentType::INVOICE)
         return {};
     auto facts = !is_issued(from) && is_issued(to) ? facts_before_issuing(repository, document)
                                                    : std::vector<std::string>();

@@ -233,6 +233,7 @@ Json SalesRepository::build_template_from_snapshot(const Json& snapshot)
     const auto thread = first_text(snapshot, {"doc.thread_id", "thread_id"});
     if (document_type(snapshot) != DocumentType::INVOICE && !thread.empty())
         set_path(copy, "doc.thread_id", thread);
+    set_path(copy, "meta.workflow_link_context.is_copy", true); // until somebody else gets it
     return copy;
 }
 

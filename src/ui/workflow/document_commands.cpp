@@ -44,6 +44,19 @@ const char* deletion_label(const std::string& doc_type)
     return doc_type == DocumentType::OC ? "Auftragsbestätigung löschen" : "Dokument löschen";
 }
 
+// Offers and confirmations may be deleted, but an order rests on those that led to something.
+QString told_followers(
+    const sales::SalesRepository& repository, const std::string& type, const std::string& id)
+{
+    QStringList names;
+    for (const auto& next : repository.list_document_links(type, id))
+        if (next.direction == "out" && next.link.link_type != "MANUAL")
+            names << to_qt(sales::get_doc_type_label(next.linked_doc_type) + " " + next.linked_doc_number);
+    return names.isEmpty() ? QString()
+                           : "\n\nDaraus entstanden: " + names.join(", ")
+            + ".\nWas zu einem Auftrag gehört, müssen Sie sechs Jahre aufbewahren.";
+}
+
 // Else one Enter there would store again what was just deleted. What was typed since the last save stays.
 void close_in_editor(AppContext& app, const std::string& type, const std::string& id)
 {
@@ -269,12 +282,14 @@ void DocumentCommands::remove()
     const auto type = at("doc_type");
     const auto id = at("id");
     const auto name = to_qt("'" + sales::get_doc_type_label(type) + " " + at("number") + "'");
-    QString series = is_series() ? "\n\nDie Serie, die das Dokument als Vorlage hat, endet damit." : "";
-    if (const auto stored = app_.repositories().sales_repo())
+    QString effects = is_series() ? "\n\nDie Serie, die das Dokument als Vorlage hat, endet damit." : "";
+    if (const auto stored = app_.repositories().sales_repo()) {
         if (const auto day = sales::due_again_without(*stored, type, id))
-            series += to_qt("\n\nDer Serientermin " + to_german(*day) + " wird damit wieder fällig.");
+            effects += to_qt("\n\nDer Serientermin " + to_german(*day) + " wird damit wieder fällig.");
+        effects += told_followers(*stored, type, id);
+    }
     if (!notify_confirm("Löschen bestätigen",
-            "Dokument " + name + " wirklich löschen?\n\nStatus: " + status + series, window_,
+            "Dokument " + name + " wirklich löschen?\n\nStatus: " + status + effects, window_,
             {.ok_text = "Löschen", .cancel_text = "Abbrechen", .loses_data = true})
         || !app_.ensure_shared_db_write_allowed(QString(deletion_label(type)), window_))
         return;

@@ -5,6 +5,7 @@
 #include "foundation/settings/ui_texts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/series.h"
+#include "sales/steps/replaced_series.h"
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -126,6 +127,22 @@ QWidget* SeriesDialog::build_fields()
     return fields;
 }
 
+// The series that ends with this one, if any.
+std::optional<Json> SeriesDialog::ask_for_end_of_former(const sales::Series& all)
+{
+    const auto repository = app_.repositories().sales_repo();
+    auto former = repository ? sales::find_replaced_series(
+                      *repository, all, text_at(document_, "doc_type"), text_at(document_, "id"))
+                             : std::nullopt;
+    const bool ends = former
+        && notify_confirm("Bisherige Serie",
+            to_qt("Für diesen Kunden läuft schon „"
+                + first_text(*former, {"template_label", "source_doc_number"})
+                + "“. Geht sie weiter, bekommt er künftig beide Dokumente.\n\nSoll sie enden?"),
+            this, {.ok_text = "Beenden", .cancel_text = "Weiterlaufen lassen", .loses_data = true});
+    return ends ? former : std::nullopt;
+}
+
 void SeriesDialog::save()
 {
     const auto fail = [this](const std::string& reason) {
@@ -144,7 +161,13 @@ void SeriesDialog::save()
             {"source_doc_number", text_at(document_, "number")},
             {"target_doc_type", sales::DocumentType::INVOICE}});
     try {
-        sales::Series(*app_.repositories().repo()).upsert_series_template(series);
+        sales::Series all(*app_.repositories().repo());
+        auto replaced = stored_ || !form_.active ? std::nullopt : ask_for_end_of_former(all);
+        all.upsert_series_template(series);
+        if (replaced) {
+            (*replaced)["active"] = false;
+            all.upsert_series_template(*replaced);
+        }
     } catch (const std::exception& error) {
         LOG.error("Serie nicht gespeichert: {}", error.what());
         fail(error.what());

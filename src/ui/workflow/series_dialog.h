@@ -7,6 +7,10 @@
 
 class QLineEdit;
 
+namespace orvedo::sales {
+class Series;
+}
+
 namespace orvedo::ui {
 
 class AppContext;
@@ -21,6 +25,7 @@ public:
 
 private:
     QWidget* build_fields();
+    std::optional<Json> ask_for_end_of_former(const sales::Series& all);
     void save();
 
     AppContext& app_;

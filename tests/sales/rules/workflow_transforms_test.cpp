@@ -82,7 +82,7 @@ TEST(WorkflowTransforms, OfferBecomesConfirmationBecomesInvoice)
     const Json offer
         = {{"meta", {{"doc_type", "OFFER"}, {"status", "FINAL"}}}, {"doc", {{"document_id", "AN-1"}}},
             {"dates", {{"issue", "2020-01-01"}, {"valid_until", "2020-02-01"}}},
-            {"delivery", {{"date", "2020-03-02"}}},
+            {"delivery", {{"date", to_iso(today())}}},
             {"lines", {{{"name", "Wartung"}, {"period_start", "2020-03-01"}}}}};
     const auto before = offer;
     const auto date = to_iso(today());
@@ -94,6 +94,11 @@ TEST(WorkflowTransforms, OfferBecomesConfirmationBecomesInvoice)
     EXPECT_EQ(confirmation["dates"], Json({{"issue", date}}));
     EXPECT_EQ(confirmation["lines"], offer["lines"]);
     EXPECT_EQ(confirmation["delivery"], offer["delivery"]);
+    auto accepted_late = offer;
+    for (const auto& [agreed, promised] : {std::pair("2020-03-02", ""), {"KW 12", "KW 12"}}) {
+        accepted_late["delivery"]["date"] = agreed;
+        EXPECT_EQ(text_at(transform_offer_to_oc(accepted_late), "delivery.date"), promised);
+    }
 
     auto paid = confirmation;
     paid["prepayments"] = {{{"amount_gross", 119}}};

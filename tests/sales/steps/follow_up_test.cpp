@@ -81,6 +81,7 @@ TEST(FollowUp, RefusalNamesTheStatusThatIsNeeded)
     } cases[] = {
         {{"OFFER", "1", "OC"}, "DRAFT", "Status „Final“"},
         {{"OFFER", "1", "OC"}, "ACCEPTED", nullptr},
+        {{"OFFER", "1", "OC"}, "ARCHIVED", "„Als Vorlage“"},
         {{"OC", "1", "INVOICE"}, "CONFIRMED", nullptr},
         {{"INVOICE", "1", "OC"}, "FINAL", "Status „FINAL/SENT“"},
     };

@@ -3,8 +3,10 @@
 #include "foundation/json_access.h"
 #include "foundation/time.h"
 #include "parties/customers.h"
+#include "sales/document/snapshot_model.h"
 #include "sales/related/series.h"
 #include "sales/rules/draft.h"
+#include "sales/steps/replaced_series.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 #include "support/sample_documents.h"
@@ -14,6 +16,7 @@
 namespace orvedo::sales {
 
 using Outcome = SeriesDraft::Outcome;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::SizeIs;
 
@@ -105,7 +108,8 @@ TEST_F(SeriesDrafting, GoesOnWithWhatStandsOfItsInvoice)
     issue("ST-1", "CANCELLATION_INVOICE", 99, "KR-1");
     const auto cancelled = draft(DueCheck::waived);
     EXPECT_EQ(cancelled.outcome, Outcome::failed);
-    EXPECT_THAT(cancelled.message, HasSubstr("storniert"));
+    EXPECT_THAT(
+        cancelled.message, AllOf(HasSubstr("KR-1 ist storniert"), HasSubstr("Wählen Sie RE-2026-0148 aus")));
 }
 
 TEST_F(SeriesDrafting, NamesACustomerWhoWasDeleted)
@@ -159,6 +163,24 @@ TEST_F(SeriesDrafting, ARenumberedDraftIsBilledOnce)
     EXPECT_GT(next_due(), to_iso(today()));
     delete_draft(repository_, "INVOICE", "RE-2026-0200");
     EXPECT_EQ(next_due(), to_iso(today()));
+}
+
+TEST_F(SeriesDrafting, EndsWhereAnotherTakesItsPlace)
+{
+    const auto is_replaced_by = [&](const std::string& number) {
+        return find_replaced_series(repository_, series_, "INVOICE", number).has_value();
+    };
+    EXPECT_TRUE(is_replaced_by(draft().doc_id));
+    auto other = test::sample_invoice();
+    set_document_number(other, "RE-2");
+    for (const double total : {4782.14, 4999.0}) { // two of a kind, or a new price
+        set_path(other, "amounts.total_gross", total);
+        repository_.save_document_snapshot(other);
+        EXPECT_EQ(is_replaced_by("RE-2"), total == 4999.0);
+    }
+    other["buyer"] = {{"name", "Schulze"}, {"customer_number", "K-9"}};
+    repository_.save_document_snapshot(other);
+    EXPECT_FALSE(is_replaced_by("RE-2"));
 }
 
 TEST_F(SeriesDrafting, AMissingSourceIsNotedAndMovesNothingOn)

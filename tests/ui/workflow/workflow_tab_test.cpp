@@ -12,6 +12,7 @@
 #include "ui/shell/window_test.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/workflow/document_filter.h"
+#include "ui/workflow/series_dialog.h"
 #include "ui/workflow/workflow_tab.h"
 
 #include <QComboBox>
@@ -265,6 +266,8 @@ TEST_F(Workflow, ALinkDrawnByHandLeadsFromOneDocumentToTheOther)
         ASSERT_EQ(list().get_selected().size(), 1);
         EXPECT_EQ(text_at(list().get_selected()[0], "id"), next);
     }
+    answer({{"message_cancel", "Daraus entstanden: Rechnung RE-1.\nWas zu einem Auftrag gehört"}});
+    choose("more_menu", "Löschen");
 }
 
 TEST_F(Workflow, ADueSeriesIsDraftedPastOneThatFails)
@@ -288,6 +291,25 @@ TEST_F(Workflow, ADueSeriesIsDraftedPastOneThatFails)
         {"message_ok", "erfolgreich gelöscht"}});
     choose("more_menu", "Löschen");
     EXPECT_EQ(text_at(series.list_due_series_templates(5, "2026-01-02").back(), "source_doc_id"), "RE-1");
+}
+
+// Whoever raises a price marks the first invoice that has it.
+TEST_F(Workflow, ASeriesCanTakeThePlaceOfTheFormerOne)
+{
+    auto former = *repository().load_document("INVOICE", "RE-1");
+    set_path(former, "amounts.total_gross", 4000);
+    repository().save_document_snapshot(former);
+    sales::Series series(*window_.repositories().repo());
+    series.upsert_series_template({{"source_doc_id", "RE-1"}, {"template_label", "Wartung"}});
+    for (const auto& [number, button] : {std::pair("RE-2", "message_cancel"), {"RE-3", "message_ok"}}) {
+        save("INVOICE", number, "FINAL");
+        SeriesDialog dialog(window_, {{"doc_type", "INVOICE"}, {"id", number}, {"number", number}}, &window_);
+        answer({{button, "läuft schon „Wartung“"}});
+        child<QPushButton>(dialog, "save")->click();
+        EXPECT_TRUE(series.get_series_template_by_source("INVOICE", number));
+        EXPECT_EQ(flag_at(*series.get_series_template_by_source("INVOICE", "RE-1"), "active"),
+            button == std::string("message_cancel"));
+    }
 }
 
 TEST_F(Workflow, TheBannerGoesWhenNoSeriesIsDueAnyMore)

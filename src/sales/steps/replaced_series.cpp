@@ -1,0 +1,79 @@
+#include "sales/steps/replaced_series.h"
+
+#include "database/connection.h"
+#include "foundation/json_access.h"
+#include "sales/form/form_load.h"
+#include "sales/form/present_parties.h"
+#include "sales/related/series.h"
+#include "sales/store/document_reader.h"
+#include "sales/store/sales_repository.h"
+
+#include <algorithm>
+#include <map>
+
+namespace orvedo::sales {
+
+namespace {
+
+constexpr int ALL = 5000;
+constexpr const char* LAST_DAY = "9999-12-31"; // until then every running series is due
+
+struct Recurring {
+    explicit Recurring(const Json& document)
+        : customer(customer_key(load_form(document).parties)),
+          amount(number_at(document, "amounts.total_gross"))
+    {
+        for (const Json& line : list_at(document, "lines"))
+            positions.push_back(trimmed_at(line, "name"));
+    }
+
+    // Two children who learn the same pay the same.
+    bool has_new_price(const Recurring& former) const
+    {
+        return means_the_same(customer, former.customer) && positions == former.positions
+            && amount != former.amount;
+    }
+
+    parties::PartyKey customer;
+    double amount;
+    std::vector<std::string> positions;
+};
+
+// The document with which the series began that has drafted this one.
+std::string began_with(const SalesRepository& repository, const std::string& doc_id)
+{
+    auto db = database::open_connection(repository.db_path(), database::Access::read);
+    for (const auto& drafted : find_drafted_invoices(db, doc_id))
+        if (drafted.id == doc_id)
+            return drafted.marked;
+    return {};
+}
+
+}
+
+std::optional<Json> find_replaced_series(const SalesRepository& repository, const Series& series,
+    const std::string& doc_type, const std::string& doc_id)
+{
+    const auto document = repository.load_document(doc_type, doc_id);
+    if (!document)
+        return std::nullopt;
+    std::map<std::string, Json> running;
+    std::vector<std::string> sources;
+    for (auto& each : series.list_due_series_templates(ALL, LAST_DAY))
+        if (const auto source = text_at(each, "source_doc_id");
+            source != doc_id && text_at(each, "source_doc_type") == doc_type) {
+            sources.push_back(source);
+            running.emplace(source, std::move(each));
+        }
+    if (const auto own = running.find(began_with(repository, doc_id)); own != running.end())
+        return own->second;
+    const Recurring marked(*document);
+    std::optional<Json> found;
+    read_documents(repository, doc_type, sources, [&](const std::string& id, const Json& source) {
+        if (!found && marked.has_new_price(Recurring(source)))
+            found = running.at(id);
+    });
+    return found;
+}
+
+}

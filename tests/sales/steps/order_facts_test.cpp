@@ -1,0 +1,158 @@
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/rules/draft.h"
+#include "sales/steps/follow_up.h"
+#include "sales/steps/status_questions.h"
+#include "sales/store/sales_repository.h"
+#include "support/app_data.h"
+#include "support/invoice_kinds.h"
+
+#include <gmock/gmock.h>
+
+namespace orvedo::sales {
+
+using testing::HasSubstr;
+using testing::Not;
+
+// Offers, orders and what is billed of them.
+class OrderFacts : public testing::Test {
+protected:
+    // Of that many weeks at 100 euros.
+    static Json paper(const char* type, double weeks = 10, const Json& allowances = Json::array())
+    {
+        auto form = test::simple_invoice();
+        form.doc_date = form.service_date = form.due_date = to_iso(today());
+        form.positions = {test::position("Montage", weeks, 100, 0, "Z")};
+        form.allowances = allowances;
+        const auto parties = test::two_parties();
+        const FormSource source(form, parties, [] { return Json::object(); });
+        return SnapshotService(source).build_snapshot_from_ui(type).snapshot;
+    }
+    Json store(Json document, const char* number, const char* status = "FINAL")
+    {
+        set_document_number(document, number);
+        set_status(document, status);
+        repository_.save_document_snapshot(document, {.based_on = ""});
+        return document;
+    }
+    // The next paper of the job, in whole or another one made of it.
+    static Json next(const Json& source, const char* type, const char* number)
+    {
+        auto document
+            = build_follow_up(source, {text_at(source, "meta.doc_type"), text_at(source, "doc_id"), type});
+        set_document_number(document, number);
+        set_path(document, "invoice.service_date", to_iso(today()));
+        return document;
+    }
+    static Json part(const Json& order, const char* number, double weeks, const char* service_date = "")
+    {
+        auto invoice = next(order, "INVOICE", number);
+        const auto contents = paper("INVOICE", weeks, list_at(invoice, "allowances"));
+        for (const auto* key : {"lines", "amounts", "allowances"})
+            invoice[key] = contents[key];
+        if (*service_date)
+            set_path(invoice, "invoice.service_date", service_date);
+        return invoice;
+    }
+    std::string facts(const Json& draft) const
+    {
+        return join(facts_before_status(repository_, draft, "FINAL"), "\n");
+    }
+
+    test::TemporaryAppData data_;
+    SalesRepository repository_;
+};
+
+TEST_F(OrderFacts, AnOrderIsBilledOnce)
+{
+    const auto order = store(paper("OC"), "AB-1");
+    const auto whole = next(order, "INVOICE", "RE-1");
+    EXPECT_EQ(facts(whole), "");
+    store(whole, "RE-1");
+    EXPECT_THAT(facts(next(order, "INVOICE", "RE-2")),
+        HasSubstr("Derselbe Auftrag ist mit der Rechnung RE-1 schon berechnet"));
+    auto extra_work = part(order, "RE-2", 9);
+    EXPECT_EQ(facts(extra_work), "") << "other positions";
+    EXPECT_EQ(facts(part(order, "RE-2", 10, "2026-01-31")), "") << "another month";
+
+    auto cancellation = whole;
+    cancellation["invoice"].update(
+        {{"invoice_variant", "CANCELLATION_INVOICE"}, {"preceding_number", "RE-1"}});
+    store(cancellation, "ST-1");
+    EXPECT_EQ(facts(next(order, "INVOICE", "RE-2")), "") << "in place of the one that was wrong";
+}
+
+TEST_F(OrderFacts, AnOrderIsBilledInParts)
+{
+    const auto order = store(paper("OC"), "AB-1");
+    auto down_payment = part(order, "AR-1", 3);
+    set_path(down_payment, "invoice.invoice_variant", "DOWN_PAYMENT");
+    store(down_payment, "AR-1");
+    auto last = next(order, "INVOICE", "SR-1");
+    set_path(last, "invoice.invoice_variant", "FINAL_INVOICE");
+    last["prepayments"] = {{{"invoice_reference", "AR-1"}, {"amount_gross", 300}, {"amount_tax", 0}}};
+    EXPECT_EQ(facts(last), "");
+    for (const auto* number : {"RE-1", "RE-2"}) {
+        const auto half = part(order, number, 5);
+        EXPECT_THAT(facts(half), Not(HasSubstr("Derselbe Auftrag"))) << number;
+        store(half, number);
+    }
+    EXPECT_THAT(facts(part(order, "RE-3", 5)), Not(HasSubstr("Derselbe Auftrag"))) << "it goes on so";
+}
+
+TEST_F(OrderFacts, ADiscountInEurosIsGivenOnce)
+{
+    const auto offer
+        = store(paper("OFFER", 10, Json::array({test::item("amount", 50, "95", 0, "Z")})), "AN-1");
+    const auto first = store(next(offer, "OC", "AB-1"), "AB-1");
+    EXPECT_THAT(facts(next(offer, "OC", "AB-2")),
+        HasSubstr("Auftragsbestätigung AB-1 enthält schon denselben Rabatt von 50,00 EUR"));
+    store(part(first, "RE-1", 5), "RE-1");
+    EXPECT_THAT(facts(part(first, "RE-2", 4)), HasSubstr("Rechnung RE-1 enthält schon denselben Rabatt"));
+
+    const auto in_percent
+        = store(paper("OFFER", 10, Json::array({test::item("percent", 5, "95", 0, "Z")})), "AN-2");
+    store(next(in_percent, "OC", "AB-3"), "AB-3");
+    EXPECT_EQ(facts(next(in_percent, "OC", "AB-4")), "");
+}
+
+TEST_F(OrderFacts, ADraftMayBeOlderThanTheEndOfItsOrder)
+{
+    const auto offer = store(paper("OFFER"), "AN-1", "ACCEPTED");
+    const auto order = store(next(offer, "OC", "AB-1"), "AB-1");
+    EXPECT_EQ(facts(next(offer, "OC", "AB-2")) + facts(next(order, "INVOICE", "RE-1")), "");
+    for (auto [document, status] : {std::pair(offer, "DECLINED"), {order, "CANCELED"}}) {
+        set_status(document, status);
+        repository_.save_document_snapshot(document, {.changes_status = true});
+    }
+    EXPECT_THAT(facts(next(offer, "OC", "AB-2")), HasSubstr("Angebot AN-1, woraus dieses Dokument"));
+    EXPECT_THAT(facts(next(order, "INVOICE", "RE-1")), HasSubstr("hat den Status „Storniert“"));
+}
+
+TEST_F(OrderFacts, ACopyTellsWhatWasTypedForTheLastJob)
+{
+    auto order = paper("OC");
+    set_path(order, "reference.purchase_order_ref", "4711");
+    set_path(order, "delivery.name", "Haus 12");
+    order = store(order, "AB-1");
+    store(part(order, "RE-1", 5), "RE-1");
+    EXPECT_EQ(facts(part(order, "RE-2", 5)), "") << "the same job";
+
+    const auto copy_of = [&](const char* source, const char* number, const char* status = "DRAFT") {
+        auto copy
+            = SalesRepository::build_template_from_snapshot(*repository_.load_document("INVOICE", source));
+        set_path(copy, "doc.thread_id", number); // as the editor gives it one
+        copy["invoice"].update({{"service_date", to_iso(today())}, {"due_date", to_iso(today())}});
+        return store(copy, number, status);
+    };
+    auto copy = copy_of("RE-1", "RE-3");
+    EXPECT_THAT(facts(copy), HasSubstr("• Bestellung: 4711\n• Lieferung an: Haus 12\n"));
+    copy["meta"].erase("workflow_link_context");
+    EXPECT_EQ(facts(copy), "") << "typed anew, or drafted by a series";
+    copy_of("RE-1", "RE-4", "FINAL");
+    EXPECT_EQ(facts(copy_of("RE-4", "RE-5")), "") << "it is the customer's own";
+}
+
+}
