@@ -298,7 +298,8 @@ bool holds_einvoice(const std::filesystem::path& file, const std::function<bool(
 
 bool lacks_einvoice(const database::SQLiteStore& store, const std::string& document_id)
 {
-    return IncomingDocuments(store).get_latest_incoming_validation_status(document_id) == "NO_XML_ATTACHMENT";
+    const auto gate = einvoice::read_finance_gate(store, document_id);
+    return gate.validation == "NO_XML_ATTACHMENT" && gate.acceptance == einvoice::PENDING_ACCEPTANCE;
 }
 
 std::string add_receipt(

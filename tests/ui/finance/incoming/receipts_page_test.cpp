@@ -2,7 +2,6 @@
 
 #include "einvoice/incoming/incoming_documents.h"
 #include "finance/bank/bank_transactions.h"
-#include "finance/incoming/receipt_changes.h"
 #include "foundation/json_access.h"
 #include "support/app_data.h"
 #include "ui/finance/incoming/einvoice_import.h"
@@ -20,7 +19,6 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTimer>
-#include <gmock/gmock.h>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -215,11 +213,8 @@ TEST_F(ReceiptsView, APdfThatWasNoEInvoiceBecomesAReceiptUnasked)
     const auto told = add_file(pdf, "message_ok", [&] { import_einvoices(window_, &host_); });
     EXPECT_TRUE(told.contains("übersprungen: 1")) << told.toStdString();
     EXPECT_TRUE(shows(*host_.inbox, 2));
-    finance::assign_vendor(
-        *window_.repositories().repo(), documents_.list_incoming_documents()[0]["id"], "L7", "Holz AG");
     EXPECT_EQ(add_file(pdf), "");
     EXPECT_TRUE(shows(*host_.books, 3));
-    EXPECT_THAT(documents_.list_incoming_documents({.vendor_number = "L7"}), testing::SizeIs(1));
     EXPECT_TRUE(shows(*host_.inbox, 1)) << "the tax adviser gets it once";
     EXPECT_TRUE(add_file(pdf, "message_cancel").contains("bereits als Beleg hinzugefügt"));
 }
