@@ -9,11 +9,11 @@
 #include "parties/contact_columns.h"
 #include "parties/contact_list.h"
 #include "parties/countries.h"
-#include "parties/likeness.h"
 
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
+#include <set>
 
 namespace orvedo::parties {
 
@@ -122,6 +122,20 @@ bool has_house_number(const std::string& street)
     return words.size() > 1 && !words.back().empty() && is_digit(words.back().front());
 }
 
+// "Müller" and "Hans Mueller", "Meier GmbH" and "Meier GmbH & Co. KG", but not "Weg 1" and "Weg 12".
+bool may_be_one_name(const std::string& one, const std::string& other)
+{
+    const auto words_of = [](const std::string& name) {
+        std::set<std::string> words;
+        for (const auto& word : split(collapse_blanks(name), " "))
+            words.insert(letters_and_digits(word));
+        words.erase("");
+        return words;
+    };
+    const auto a = words_of(one), b = words_of(other);
+    return std::ranges::includes(a, b) || std::ranges::includes(b, a);
+}
+
 // Two lists may both count from 1. Who was only renamed has kept his address, telephone number or VAT id.
 template <class Kind>
 bool is_somebody_else(const typename Kind::Record& stored, const typename Kind::Record& listed)
@@ -129,12 +143,12 @@ bool is_somebody_else(const typename Kind::Record& stored, const typename Kind::
     constexpr std::string_view HIS_OWN[]
         = {"email", "contact_email", "phone", "contact_phone", "vat_id", "tax_no", "iban", "bank_iban"};
     const auto differ = [](const std::string& a, const std::string& b) {
-        return !trimmed(a).empty() && !trimmed(b).empty() && !are_alike(a, b);
+        return !trimmed(a).empty() && !trimmed(b).empty() && !is_same_address({.address = a}, {.address = b});
     };
     const bool lives_elsewhere = differ(stored.postcode, listed.postcode)
         || differ(stored.street + " " + stored.house_no, listed.street + " " + listed.house_no)
         || (listed.postcode.empty() && differ(stored.city, listed.city));
-    return lives_elsewhere && differ(stored.name, listed.name)
+    return lives_elsewhere && !may_be_one_name(stored.name, listed.name)
         && std::ranges::none_of(Kind::fields(), [&](const auto& field) {
                const auto own = letters_and_digits(listed.*field.member);
                return !own.empty() && own == letters_and_digits(stored.*field.member)

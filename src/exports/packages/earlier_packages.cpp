@@ -134,8 +134,10 @@ std::vector<std::string> left_between_packages(const ExportJob& job)
     });
     if (first == packages.end()) // whoever has made none before begins today
         return {};
-    auto before = job;
-    before.period = {first->period.first, add_days(*job.period.first, -1)};
+    constexpr int YEAR = 365;
+    auto before = job; // a long package may reach further back than all that hold the rest
+    before.period = {std::max(first->period.first, std::optional(add_days(*job.period.first, -YEAR))),
+        add_days(*job.period.first, -1)};
 
     std::set<std::string> days;
     std::vector<std::string> counts;

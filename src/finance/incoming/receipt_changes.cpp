@@ -146,20 +146,28 @@ void take_back(const database::SQLiteStore& store, const std::string& document_i
     }
 }
 
-// The tax adviser would get the file twice, once as an invoice that nobody has released.
-void clear_inbox(const database::SQLiteStore& store, const std::string& file_hash)
+// The tax adviser would get the file twice, once as an invoice that nobody has released. All that a user can
+// have given it is its vendor.
+void clear_inbox(const database::SQLiteStore& store, const std::string& file_hash, const std::string& receipt)
 {
     try {
         auto db = store.conn();
         for (const auto& document : database::query(db,
-                 "SELECT id FROM incoming_documents WHERE source_type = 'ZUGFERD_PDF' AND source_sha256 = ?",
-                 {file_hash}))
-            if (const auto id = text_at(document, "id"); lacks_einvoice(store, id))
-                delete_receipt(store, id);
+                 "SELECT * FROM incoming_documents WHERE source_type = 'ZUGFERD_PDF' AND source_sha256 = ?"
+                 " AND id NOT IN (SELECT target_id FROM bank_tx_links)",
+                 {file_hash})) {
+            const auto id = text_at(document, "id");
+            if (!lacks_einvoice(store, id))
+                continue;
+            if (const auto vendor = trimmed_at(document, "vendor_number"); !vendor.empty())
+                assign_vendor(store, receipt, vendor, trimmed_at(document, "vendor_name_raw"));
+            delete_receipt(store, id);
+        }
     } catch (const std::exception& error) {
         LOG.warning("A PDF without e-invoice stays in the inbox: {}", error.what());
     }
 }
+
 }
 
 ReceiptInput receipt_input(const Json& document)
@@ -290,7 +298,8 @@ bool holds_einvoice(const std::filesystem::path& file, const std::function<bool(
 
 bool lacks_einvoice(const database::SQLiteStore& store, const std::string& document_id)
 {
-    return IncomingDocuments(store).get_latest_incoming_validation_status(document_id) == "NO_XML_ATTACHMENT";
+    const auto gate = einvoice::read_finance_gate(store, document_id);
+    return gate.validation == "NO_XML_ATTACHMENT" && gate.acceptance == einvoice::PENDING_ACCEPTANCE;
 }
 
 std::string add_receipt(
@@ -329,7 +338,7 @@ std::string add_receipt(
             + std::string(error.what()));
     }
     if (const auto hash = sha256_file(file))
-        clear_inbox(store, *hash);
+        clear_inbox(store, *hash, id);
     return id;
 }
 

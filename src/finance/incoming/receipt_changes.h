@@ -70,7 +70,7 @@ bool enter_new_vendor(const database::SQLiteStore& store, const std::string& doc
 bool holds_einvoice(const std::filesystem::path& file, const std::function<bool()>& cancelled = {});
 
 // True for a PDF that was taken in as an e-invoice and has none in it: it waits in the inbox and counts
-// nowhere.
+// nowhere, unless somebody has rejected it.
 bool lacks_einvoice(const database::SQLiteStore& store, const std::string& document_id);
 
 // A scan or photo becomes a document, linked to that payment, if one is named. The same file without its

@@ -319,9 +319,8 @@ private:
         if (const auto replaced = replaced_text(preview_); !replaced.empty()
             && !notify_confirm(TITLE,
                 to_qt("Unter diesen Nummern ist jemand anderes gespeichert:\n\n" + replaced
-                    + "\n\nSollen die Angaben aus der Liste die gespeicherten ersetzen? Sonst geben Sie in "
-                      "der "
-                      "Liste bitte freie Nummern ein."),
+                    + "\n\nSollen die Angaben aus der Liste die gespeicherten ersetzen? Sonst geben Sie "
+                      "in der Liste bitte freie Nummern ein."),
                 this, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true}))
             return;
         run_with_progress(this, "Kontakte werden importiert …",

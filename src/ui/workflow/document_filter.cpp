@@ -237,7 +237,7 @@ void DocumentFilter::pick_customer()
         const auto customer = open_contact_picker(this, app_.repositories().repo(), ContactTypes::customers);
         if (!customer || (customer->name.empty() && customer->number.empty()))
             return;
-        search_->setText(to_qt(customer->name.empty() ? customer->number : customer->name));
+        search_->setText(to_qt(text_or(customer->key.name, customer->number))); // as documents name him
         apply();
     });
 }

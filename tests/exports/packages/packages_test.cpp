@@ -212,6 +212,8 @@ TEST_F(PackagesTest, NameWhatNoPackageHolds)
     EXPECT_THAT(missing_in_may(), Contains(HasSubstr(": 1 Eingangsbeleg, 1 Bankbuchung.")));
     missing_in("2026-04-01", "2026-04-30");
     EXPECT_THAT(missing_in_may(), IsEmpty());
+    run("UPDATE export_runs SET period_to = '2027-01-31' WHERE period_to = '2026-04-24'");
+    EXPECT_THAT(missing_in("2027-06-01", "2027-06-30"), IsEmpty()) << "another package held the rest";
 }
 
 TEST_F(PackagesTest, ExpectNothingOfACompanyThatHadNone)

@@ -224,6 +224,23 @@ TEST_F(ReceiptsTest, RecognisesAFileThatWasTakenInBefore)
     EXPECT_EQ(text_at(*duplicates.find(second), "id"), "(current batch)");
 }
 
+TEST_F(ReceiptsTest, TakesAPdfOutOfTheInboxWithAllThatIsKnownOfIt)
+{
+    const auto pdf = file("Rechnung.pdf", "%PDF");
+    for (const char* id : {"waiting", "rejected", "paid"}) {
+        documents_.upsert_incoming_document({{"id", id}, {"source_type", "ZUGFERD_PDF"},
+            {"source_sha256", EInvoiceDuplicates::examine(pdf).sha256}, {"vendor_number", "L7"}});
+        documents_.append_incoming_document_event(id, "validated", {{"status", "NO_XML_ATTACHMENT"}});
+    }
+    einvoice::reject_for_finance(store_, "rejected", "erechnung_inbox");
+    BankLinks(store_).create_bank_tx_link(book(-119), "paid", 119, TARGET_TYPE_INCOMING_DOC);
+
+    EXPECT_EQ(document(add_receipt(store_, pdf))["vendor_number"], "L7");
+    EXPECT_FALSE(documents_.get_incoming_document("waiting"));
+    EXPECT_TRUE(documents_.get_incoming_document("rejected"));
+    EXPECT_TRUE(documents_.get_incoming_document("paid"));
+}
+
 TEST_F(ReceiptsTest, KnowsAPdfWithAnInvoiceInIt)
 {
     EXPECT_FALSE(holds_einvoice(file("scan.pdf", "%PDF")));

@@ -4,6 +4,7 @@
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_transactions.h"
 #include "foundation/json_access.h"
+#include "parties/customers.h"
 #include "sales/related/series.h"
 #include "sales/rules/draft.h"
 #include "sales/store/sales_repository.h"
@@ -156,6 +157,23 @@ TEST_F(Workflow, FindsADraftAndOpensItInTheEditor)
     QTest::keyClick(child<QTableView>(list(), "rows"), Qt::Key_Return);
     EXPECT_EQ(text_at(editor_.opened, "doc.document_number"), "RE-1");
     EXPECT_TRUE(editor_.isVisible());
+}
+
+TEST_F(Workflow, FindsTheDocumentsOfAPickedCustomer)
+{
+    auto other = orvedo::test::sample_invoice();
+    const auto name = text_at(other, "buyer.name");
+    other["buyer"]["name"] = "Adler";
+    other["doc"]["document_number"] = other["invoice"]["number"] = "RE-2";
+    repository().save_document_snapshot(other);
+    parties::Customers(*window_.repositories().repo())
+        .upsert_customer({.name = name, .department = "Einkauf"});
+    window_.documents_changed();
+    ASSERT_TRUE(shows(3));
+    QTimer::singleShot(
+        0, &window_, [] { child<QPushButton>(*QApplication::activeModalWidget(), "take")->click(); });
+    press("filter_customer");
+    EXPECT_TRUE(shows(2));
 }
 
 TEST_F(Workflow, ADocumentThatIsNoDraftIsATemplateOnly)
