@@ -122,13 +122,15 @@ bool has_house_number(const std::string& street)
     return words.size() > 1 && !words.back().empty() && is_digit(words.back().front());
 }
 
-// "Müller" and "Hans Mueller", "Meier GmbH" and "Meier GmbH & Co. KG", but not "Weg 1" and "Weg 12".
+// "Müller" and "Hans Mueller", "Anna Schmitt" and "Anna Schmidt", "Meier GmbH" and "Meier GmbH & Co. KG", but
+// not "Weg 1" and "Weg 12".
 bool may_be_one_name(const std::string& one, const std::string& other)
 {
+    constexpr size_t BEGINNING = 5; // letters; what follows may be misspelt
     const auto words_of = [](const std::string& name) {
         std::set<std::string> words;
         for (const auto& word : split(collapse_blanks(name), " "))
-            words.insert(letters_and_digits(word));
+            words.insert(letters_and_digits(word).substr(0, BEGINNING));
         words.erase("");
         return words;
     };

@@ -306,7 +306,7 @@ TEST_F(ContactImportTest, NamesWhoseNumberSomebodyElseHasInTheList)
         {"Meier GmbH;Hauptstr. 5;01067;Dresden", "Meier GmbH;Waldweg 3;04109;Leipzig"},
         {"Meier GmbH;Hauptstr. 5;01067;Dresden", "Meier GmbH & Co. KG;Waldweg 3;04109;Leipzig"},
         {"Müller & Söhne;Hauptstr. 5;01067;Dresden", "MUELLER & SOEHNE;Waldweg 3;04109;Leipzig"},
-        {"Schmidt, Eva;Hauptstr. 5;01067;Dresden", "Eva Schmidt;Waldweg 3;04109;Leipzig"},
+        {"Schmitt, Eva;Hauptstr. 5;01067;Dresden", "Eva Schmidt;Hauptstr. 5a;01067;Dresden"},
     };
     for (const auto& [stored, listed, is_other, phone] : cases) {
         const auto parts = split(stored, ";");
