@@ -36,6 +36,7 @@ public:
     // binding stays in force.
     BindingContext rebind(const std::string& callback_name = {});
 
+    // Called by nothing yet: `rebind` answers it.
     BindingContext get_context() const;
 
 private:
@@ -46,6 +47,7 @@ private:
 
 enum class Readiness { any, writable };
 
+// Called by nothing yet: the program asks `get_active_context` of `foundation/settings/binding_context.h`.
 // The binding in force as the record that saving and storing artifacts look at. With `writable`, a team
 // checkout that cannot be written has `ok` false and the reason in `error`.
 Json get_active_runtime_context(Readiness required = Readiness::any);

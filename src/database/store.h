@@ -41,13 +41,8 @@ public:
     explicit SQLiteStore(std::filesystem::path db_path, StoreOptions options = {});
 
     const std::filesystem::path& db_path() const { return db_path_; }
-    const std::filesystem::path& snapshots_dir() const { return options_.snapshots_dir; }
     bool read_only() const { return options_.read_only; }
     bool shared_mode() const { return options_.shared_mode; }
-    // False on the working copy of a team checkout: only this workstation uses it.
-    bool effective_shared_mode() const { return effective_shared_mode_; }
-    // Why the store is switched off; empty while it works.
-    const std::string& disabled_reason() const { return disabled_reason_; }
 
     // A connection for statements of the caller's own; waits that long for another one's lock.
     SQLite::Database conn(double timeout_sec = 30.0) const;
@@ -56,7 +51,6 @@ public:
 
     // Facts about the file itself.
     std::optional<std::string> get_meta(const std::string& key) const;
-    void set_meta(const std::string& key, const std::string& value);
 
     // Preferences that travel with the data.
     std::string get_setting(const std::string& key, const std::string& fallback = {}) const;
@@ -69,6 +63,14 @@ public:
     {
         return setting.read(get_setting(std::string(setting.path)));
     }
+
+    // Called by nothing yet.
+    const std::filesystem::path& snapshots_dir() const { return options_.snapshots_dir; }
+    // False on the working copy of a team checkout: only this workstation uses it.
+    bool effective_shared_mode() const { return effective_shared_mode_; }
+    // Why the store is switched off; empty while it works.
+    const std::string& disabled_reason() const { return disabled_reason_; }
+    void set_meta(const std::string& key, const std::string& value);
 
 private:
     std::filesystem::path db_path_;

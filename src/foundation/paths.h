@@ -27,8 +27,6 @@ void ensure_app_dirs();
 std::filesystem::path get_db_path();
 std::filesystem::path get_data_dir();
 std::filesystem::path get_sales_root();
-std::filesystem::path get_offers_dir();
-std::filesystem::path get_ocs_dir();
 std::filesystem::path get_snapshots_dir();
 std::filesystem::path get_exports_root();
 std::filesystem::path get_pdfs_root();
@@ -40,19 +38,21 @@ std::filesystem::path get_config_path(); // config/settings.json
 std::filesystem::path get_db_backup_dir();
 std::filesystem::path get_migrations_dir();
 std::filesystem::path get_temp_root();
-std::filesystem::path get_pdfs_dir(std::string_view doc_type);
-std::filesystem::path get_xrechnung_xml_dir();
 
 // Read-only files beside the program; the path is answered whether or not the file exists.
 std::filesystem::path get_resource_path(const std::filesystem::path& relative_path);
 std::filesystem::path get_help_system_root();
 std::filesystem::path get_help_index_path(std::string_view lang = "de");
-std::optional<std::filesystem::path> get_legacy_data_dir();
 
 std::filesystem::path get_build_manifest_path();
 std::optional<Json> read_build_manifest();
 
-// Nothing for an empty text.
-std::optional<std::filesystem::path> normalize_path(std::string_view path);
+// Called by nothing yet: files of documents are kept by `sales/files/artifact_store.h`.
+std::filesystem::path get_offers_dir();
+std::filesystem::path get_ocs_dir();
+std::filesystem::path get_pdfs_dir(std::string_view doc_type); // this one and the next create it
+std::filesystem::path get_xrechnung_xml_dir();
+std::optional<std::filesystem::path> get_legacy_data_dir();
+std::optional<std::filesystem::path> normalize_path(std::string_view path); // nothing for an empty text
 
 }

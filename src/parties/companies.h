@@ -28,7 +28,6 @@ public:
     void upsert_company(const Company& company, const std::string& former_name = {});
     // The profile that was added last.
     std::optional<Company> get_company() const;
-    std::optional<Company> get_company_profile(const std::string& profile_name) const;
     std::optional<Company> find_company(const PartyKey& key) const;
     // The same without those that were only called so once: whom the user changes or deletes.
     std::optional<Company> find_present_company(const PartyKey& key) const;
@@ -39,6 +38,9 @@ public:
     // `deleted_row` tells the deleted ones apart. None comes back while another company has its name.
     void restore_company(long long deleted_row);
     database::Records list_deleted_companies() const;
+
+    // Called by nothing yet: the program asks `find_company`.
+    std::optional<Company> get_company_profile(const std::string& profile_name) const;
 
 private:
     const database::SQLiteStore& store_;

@@ -87,19 +87,21 @@ public:
     // Those of that name, letter case aside.
     std::vector<Customer> find_namesakes(const std::string& name) const;
     std::vector<Customer> list_customers() const;
-    std::vector<Customer> list_active_customers() const { return list_customers(); }
     // For lists to choose from; without labels.
     std::vector<PartyEntry> list_customer_names() const;
     Similar exists_similar_customer(const SimilarQuery& query) const;
 
-    void delete_customer(const std::string& customer_number);
-    void archive_customer(const std::string& customer_number) { delete_customer(customer_number); }
-    void restore_customer(const std::string& customer_number);
     // By the row, since not everybody has a number.
     void delete_customer(const Customer& customer);
     void restore_customer(const Customer& customer);
     std::vector<Customer> list_deleted_customers() const;
     std::vector<Customer> list_archived_customers() const { return list_deleted_customers(); }
+
+    // Called by nothing yet: the program takes `list_customers`, and a customer by his row.
+    std::vector<Customer> list_active_customers() const { return list_customers(); }
+    void delete_customer(const std::string& customer_number);
+    void archive_customer(const std::string& customer_number) { delete_customer(customer_number); }
+    void restore_customer(const std::string& customer_number);
 
 private:
     const database::SQLiteStore& store_;

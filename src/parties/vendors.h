@@ -55,18 +55,18 @@ class Vendors {
 public:
     explicit Vendors(const database::SQLiteStore& store) : store_(store) { }
 
-    // Replaces the vendor of that number; without a number it throws a StoreError.
-    void upsert_vendor(const Vendor& vendor);
-
     enum class Which { active, archived, all };
     // By name.
     std::vector<Vendor> list_vendors(Which which = Which::active) const;
     std::vector<Vendor> list_active_vendors() const { return list_vendors(); }
     std::vector<Vendor> list_archived_vendors() const { return list_vendors(Which::archived); }
     std::optional<Vendor> get_vendor_by_number(const std::string& vendor_number) const;
-    std::optional<Vendor> get_vendor_by_id(const std::string& vendor_id) const;
     Similar exists_similar_vendor(const SimilarQuery& query) const;
 
+    // Called by nothing yet: the program stores vendors by `write_vendor`.
+    std::optional<Vendor> get_vendor_by_id(const std::string& vendor_id) const;
+    // Replaces the vendor of that number; without a number it throws a StoreError.
+    void upsert_vendor(const Vendor& vendor);
     // By number, name or id.
     void archive_vendor(const std::string& identifier);
     void restore_vendor(const std::string& identifier);

@@ -44,20 +44,22 @@ public:
     // filled anew, which reads every document: leave the first call to a worker.
     void ensure_ready(bool force_rebuild = false) { update(force_rebuild); }
     void rebuild_all() { update(true); }
-    // Answers how many changes were applied.
-    int sync_from_journal() { return update(false); }
     // Deletes the local files; the next call fills the cache anew.
     void reset_local_cache(bool delete_preview = true);
 
     // All of these bring the cache up to date first.
     std::vector<sales::ArchiveRow> list_cached_snapshots(const CachedDocumentFilter& filter = {});
-    std::vector<CachedRecord> list_cached_customers();
     std::vector<CachedRecord> list_cached_suppliers();
+
+    SharedCacheDiagnostics get_diagnostics() const;
+
+    // Called by nothing yet.
+    std::vector<CachedRecord> list_cached_customers();
     std::vector<CachedRecord> list_cached_vendors();
     std::optional<CachedRecord> find_cached_customer_by_name(std::string_view name);
     std::optional<CachedRecord> find_cached_supplier_by_name(std::string_view name);
-
-    SharedCacheDiagnostics get_diagnostics() const;
+    // Answers how many changes were applied.
+    int sync_from_journal() { return update(false); }
 
 private:
     int update(bool rebuild);

@@ -54,6 +54,8 @@ public:
     void touch_session(std::string_view session_id);
     void logout_session(std::string_view session_id);
     void cleanup_expired_sessions();
+
+    // Called by nothing yet.
     int count_active_sessions() const;
 
 private:

@@ -38,7 +38,6 @@ public:
     int count_users() const;
     std::vector<User> list_users() const; // by user name
     std::optional<User> get_user(long long user_id) const;
-    std::optional<User> get_user_by_username(std::string_view username) const;
 
     // Answers the new id. Throws UserError for a missing name or password and for an unknown role.
     long long create_user(std::string_view username, std::string_view display_name, std::string_view role,
@@ -57,6 +56,9 @@ public:
 
     // The user's id; nothing for an unknown or inactive user and for a wrong password.
     std::optional<long long> authenticate(std::string_view username, std::string_view password_plain);
+
+    // Called by nothing yet.
+    std::optional<User> get_user_by_username(std::string_view username) const;
 
 private:
     std::filesystem::path db_path_;

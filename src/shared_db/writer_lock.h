@@ -27,8 +27,7 @@ public:
 
     // An empty object when nobody holds the lock.
     Json read_lock_info() const { return file_.read(); }
-    // These two read the file when the record is empty.
-    bool is_lock_owned_by_self(const Json& info = {}) const;
+    // Reads the file when the record is empty.
     bool is_stale(const Json& info = {}) const;
     // Ask before each write: an administrator elsewhere may have taken the lock by force.
     Held held() const { return file_.held(); }
@@ -48,6 +47,9 @@ public:
         std::function<void()> on_lost = {}, std::chrono::milliseconds interval = HEARTBEAT_INTERVAL);
     // Waits for a refresh in progress, one second at most.
     void stop_heartbeat();
+
+    // Called by nothing yet: the program asks `held`.
+    bool is_lock_owned_by_self(const Json& info = {}) const; // as `is_stale`
 
 private:
     struct Heartbeat;

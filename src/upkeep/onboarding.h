@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: bundles are installed in `ui/einvoice/tools/bundle_window.h`.
+
 #include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/store.h"
 #include "foundation/settings/settings_store.h"

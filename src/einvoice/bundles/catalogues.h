@@ -9,6 +9,8 @@ namespace orvedo::einvoice {
 // in the log.
 void write_catalogues(const PipelineRun& run);
 
+// Called by nothing yet.
+
 // Gives terms that have no place yet the one of a plan of the first program generation, and keeps what it
 // read as `legacy_bt_xpath_UBL.json`. Answers how many. Throws std::runtime_error when a file is missing.
 size_t take_over_legacy_paths(

@@ -19,6 +19,7 @@ struct PipelineResult {
     Outcome outcome = Outcome::failed;
     std::string message; // German, for the user
 
+    // Called by nothing yet.
     bool can_write_invoices() const { return outcome != Outcome::failed; }
 };
 

@@ -29,6 +29,8 @@ struct ContractCheck {
 ContractCheck check_plan(const Json& catalog, const Json& plan, const std::filesystem::path& catalog_file,
     const std::filesystem::path& plan_file);
 
+// Called by nothing yet.
+
 // What has changed between the plans of two bundles, as Markdown.
 struct BundlePlans {
     std::filesystem::path folder; // named like the bundle

@@ -26,6 +26,8 @@ std::filesystem::path find_active_bundle();
 
 // Throws std::runtime_error when the schema of the invoice is missing.
 BundleRef get_bundle_ref(const std::filesystem::path& bundle_root);
+
+// Called by nothing yet: the program names the bundle.
 BundleRef get_bundle_ref();
 
 struct SanityCheckResult {

@@ -8,10 +8,11 @@
 // business term in it ("Postleitzahl (BT-38)").
 namespace orvedo::einvoice {
 
-// "BT-1: Eindeutige Rechnungsnummer"; empty for an unknown label.
-std::string get_tooltip_text(std::string_view field_name);
-
 // One line for each label, as a section's help shows them.
 std::string build_tooltip_overview(const std::vector<std::string>& field_names);
+
+// Called by nothing yet: forms show `build_tooltip_overview`.
+// "BT-1: Eindeutige Rechnungsnummer"; empty for an unknown label.
+std::string get_tooltip_text(std::string_view field_name);
 
 }

@@ -7,13 +7,15 @@
 // Findings as plain text and in numbers, for messages and logs that have no room for a list.
 namespace orvedo::einvoice {
 
+// What a person needs comes first, the term's number last: "Beim Kunden fehlt der Ort. (BT-52)".
+std::string sentence_of(const Finding& finding);
+
+// Called by nothing yet: messages take `sentence_of`.
+
 // The verdict, the counts and every finding.
 std::string get_validation_summary(const Findings& findings);
 // What the user has to correct; empty without findings.
 std::string format_validation_errors_for_ui(const Findings& findings);
-
-// What a person needs comes first, the term's number last: "Beim Kunden fehlt der Ort. (BT-52)".
-std::string sentence_of(const Finding& finding);
 
 // How many findings each part of an invoice has, whatever their severity.
 struct FindingCounts {

@@ -39,7 +39,6 @@ public:
 
     static bool is_erechnung_incoming_source_type(std::string_view source_type);
     // E-invoices count in finance once they are valid and accepted.
-    bool is_incoming_document_operationally_visible(const Json& document) const;
     database::Records list_incoming_documents_operational(const IncomingFilter& filter = {}) const;
 
     long long append_incoming_document_event(
@@ -52,6 +51,9 @@ public:
     std::string get_incoming_finance_acceptance_state(const std::string& incoming_id) const;
     // Both of every document that has any, in one query.
     std::unordered_map<std::string, FinanceGate> read_finance_gates() const;
+
+    // Called by nothing yet: lists ask `list_incoming_documents_operational`.
+    bool is_incoming_document_operationally_visible(const Json& document) const;
 
 private:
     const database::SQLiteStore& store_;

@@ -39,6 +39,8 @@ struct Specification {
 };
 
 std::vector<Specification> get_specifications();
+
+// Called by nothing yet.
 // Of an unknown label, XRechnung 3.0.
 std::string get_customization_id_from_label(std::string_view label);
 

@@ -270,17 +270,18 @@ struct InvalidRecord : std::runtime_error {
 // Throws InvalidRecord, which names the unknown key or the value that is no number.
 EInvoice einvoice_from_json(const Json& record);
 
-// Lays the values of `source` into `target`. Lists are taken whole. A value that a fresh record has as well
-// counts as empty; `overwrite` makes the result a copy of the source, so that nothing of another invoice
-// stays.
-enum class Merge { fill_empty, overwrite };
-void merge(EInvoice& target, const EInvoice& source, Merge how = Merge::fill_empty);
-
 // The bytes to embed. Throws std::runtime_error with the German message when the file cannot be read.
 std::string embedded_content(const SupportingDocument& document);
 // Gives embedded files of the same name, whatever its case, names of their own: a.pdf, a__2.pdf.
 void make_filenames_unique(std::vector<SupportingDocument>& documents);
 // An allowance or charge that has only a percentage gets its amount from it, on its own base or this one.
 void complete_amount(AllowanceCharge& item, const Decimal& base);
+
+// Called by nothing yet.
+// Lays the values of `source` into `target`. Lists are taken whole. A value that a fresh record has as well
+// counts as empty; `overwrite` makes the result a copy of the source, so that nothing of another invoice
+// stays.
+enum class Merge { fill_empty, overwrite };
+void merge(EInvoice& target, const EInvoice& source, Merge how = Merge::fill_empty);
 
 }

@@ -34,8 +34,10 @@ size_t count(const Findings& findings, Severity severity);
 
 // "error", "warning" or "info".
 std::string to_text(Severity severity);
+Json to_json(const Finding& finding);
+
+// Called by nothing yet: people read `sentence_of` of `einvoice/checks/findings_text.h`.
 // One line for logs and lists: "[ERROR] (BT-1) Rechnungsnummer fehlt at invoice.Invoicenumber".
 std::string to_text(const Finding& finding);
-Json to_json(const Finding& finding);
 
 }

@@ -11,9 +11,6 @@
 // installed beside it.
 namespace orvedo::einvoice {
 
-// The table of terms as `field_catalog.json`, from which the catalogues of a bundle are made.
-Json field_catalog();
-
 struct FieldDefinition {
     std::string id; // "BT-1"
     std::string key;
@@ -53,6 +50,9 @@ public:
     // The program's folder `project` unless another is named.
     explicit SpecLoader(std::filesystem::path folder = {});
 
+    const std::vector<PreflightRule>& get_all_preflight_rules();
+
+    // Called by nothing yet.
     const std::vector<FieldDefinition>& get_all_fields();
     std::vector<FieldDefinition> get_fields_for_section(std::string_view section);
     std::vector<FieldDefinition> get_required_fields(std::string_view section = {}); // of all without one
@@ -69,7 +69,6 @@ public:
     const GeneratorMapping* get_mapping(std::string_view bt_id);
     std::string get_ubl_path(std::string_view bt_id);
 
-    const std::vector<PreflightRule>& get_all_preflight_rules();
     const PreflightRule* get_preflight_rule(std::string_view rule_id);
     Json get_cdm_dictionary() const;
     Json get_cdm_schema() const;
@@ -78,6 +77,7 @@ public:
 
 private:
     Json read(const char* name) const;
+    // Called by nothing yet: it serves what waits above.
     Json read_list(const char* name, const char* key) const;
 
     std::filesystem::path folder_;
@@ -88,5 +88,9 @@ private:
 
 // What the installed rules object to. Rules that the program does not know say nothing.
 Findings check_installed_rules(const EInvoice& invoice, const std::vector<PreflightRule>& rules);
+
+// Called by nothing yet.
+// The table of terms as `field_catalog.json`, from which the catalogues of a bundle are made.
+Json field_catalog();
 
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program checks a record by `einvoice/checks/checks.h`.
+
 #include "foundation/json.h"
 
 #include <string>

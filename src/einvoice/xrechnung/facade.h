@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program takes `einvoice/outgoing/output_run.h`.
+
 #include "einvoice/bundles/syntax.h"
 #include "einvoice/model/finding.h"
 #include "foundation/json.h"

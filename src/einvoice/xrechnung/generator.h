@@ -14,6 +14,7 @@ struct GeneratedXml {
     std::string xml; // empty when the invoice was refused
     Findings findings; // what is missing or doubtful, then what the schema objects to
 
+    // Called by nothing yet.
     bool ok() const { return !xml.empty() && !has_errors(findings); }
 };
 

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program writes XML by `einvoice/xrechnung/generator.h`.
+
 #include "einvoice/xrechnung/compiled_plan.h"
 #include "foundation/json.h"
 

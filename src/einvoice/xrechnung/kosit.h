@@ -52,6 +52,8 @@ struct ValidatorInfo {
 };
 ValidatorInfo get_validator_info();
 
+// Called by nothing yet: the program asks `get_validator_info`.
+
 // For support: what is there of the active bundle and its validator.
 struct BundleStatus {
     struct Components {

@@ -27,6 +27,7 @@ ValidationReport read_validation_report(const std::filesystem::path& path);
 // first. Empty when the report cannot be read.
 Findings read_findings(const std::filesystem::path& report);
 
+// Called by nothing yet: the views show `ui/widgets/lists/findings_list.h`.
 // A finding on several lines, as the validator views show it.
 std::string format_issue_for_display(const Finding& finding);
 

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program asks the official validator, `einvoice/xrechnung/kosit.h`.
+
 #include "einvoice/model/finding.h"
 
 #include <chrono>

@@ -51,11 +51,12 @@ public:
     // "pack_verify_failed".
     PackInfo require_active_pack() const;
 
+    const std::filesystem::path& packs_root() const { return packs_root_; }
+
+    // Called by nothing yet: the program takes the folder of `require_active_pack`.
     // Where the official files of the active pack lie. Throws "no_active_zugferd_pack" or
     // "active_pack_payload_missing".
     std::filesystem::path resolve_active_payload_root() const;
-
-    const std::filesystem::path& packs_root() const { return packs_root_; }
 
 private:
     // What the log says of an installation, as far as it got.

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program hands over what `exports/runs/booked_invoices.h` reads.
+
 #include "exports/datev/booking_rows.h"
 #include "foundation/period.h"
 #include "sales/legacy/legacy_invoices.h"

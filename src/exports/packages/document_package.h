@@ -69,6 +69,11 @@ private:
 // The whole package as a ZIP file in the folder that the job names.
 ExportOutcome export_gobd_belegpaket_full(const ExportJob& job);
 
+// "OUTGOING_PDF", "REPORT" and the like, by the folder of a file.
+std::string kind_of_package_file(const std::string& path);
+
+// Called by nothing yet.
+
 // What the package would hold, without writing anything.
 struct DocumentPackagePreview {
     DocumentPackageCounts counts;
@@ -76,8 +81,5 @@ struct DocumentPackagePreview {
     std::string date_range;
 };
 DocumentPackagePreview preview_document_package(const ExportJob& job);
-
-// "OUTGOING_PDF", "REPORT" and the like, by the folder of a file.
-std::string kind_of_package_file(const std::string& path);
 
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the window calls `open_export_source` of `exports/runs/export_job.h`.
+
 #include "exports/runs/export_job.h"
 
 namespace orvedo::exports {

@@ -44,6 +44,7 @@ public:
     // Newest first. A place that cannot be read adds nothing.
     std::vector<ExportRun> list_export_runs(size_t limit = 50) const;
 
+    // Called by nothing yet.
     // Those of DATEV alone, as the database knows them.
     std::vector<ExportRun> list_datev_export_history(size_t limit = 50) const;
 

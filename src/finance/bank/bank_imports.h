@@ -21,7 +21,6 @@ public:
     // Makes a first account from the company's bank details.
     void init_default_profile();
     database::Records get_bank_profiles() const;
-    long long upsert_bank_profile(const Json& profile);
 
     // Both belong into the database's transaction that stores what the file brings. Answers nothing when the
     // file was read before; one that broke off or understood nothing may be tried again.
@@ -30,6 +29,9 @@ public:
     static void update_bank_import_run(
         SQLite::Database& db, long long run_id, const BankImportResult& result);
     database::Records list_bank_import_runs() const;
+
+    // Called by nothing yet.
+    long long upsert_bank_profile(const Json& profile);
 
 private:
     const database::SQLiteStore& store_;

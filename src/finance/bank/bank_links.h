@@ -22,7 +22,6 @@ public:
     {
         return create_bank_tx_link({tx_id, target_type, target_id, amount});
     }
-    void delete_bank_tx_link(long long link_id) const;
     // All links of that payment.
     void delete_links_of_bank_tx(long long tx_id) const;
     void delete_bank_tx_link_by_target(long long tx_id, const std::string& target_id,
@@ -35,8 +34,10 @@ public:
     std::map<long long, database::Records> get_links_by_bank_tx() const;
     database::Records get_bank_tx_links_for_target(
         const std::string& target_type, const std::string& target_id) const;
-    int count_bank_tx_links_for_target(const std::string& target_type, const std::string& target_id) const;
 
+    // Called by nothing yet: what is paid says `finance/bank/allocations.h`.
+    void delete_bank_tx_link(long long link_id) const;
+    int count_bank_tx_links_for_target(const std::string& target_type, const std::string& target_id) const;
     // What has been paid on each invoice; 0 for those without a payment.
     std::map<std::string, double> sum_allocated_for_invoices(
         const std::vector<std::string>& invoice_ids) const;

@@ -13,8 +13,6 @@ inline constexpr const char* TARGET_TYPE_INCOMING_DOC = "INCOMING_DOC";
 // "CREDIT" (money received) or "DEBIT" (money paid), also from the words of bank statements; any other text
 // in capitals.
 std::string normalize_bank_tx_direction(std::string_view direction);
-bool is_credit_bank_tx_direction(std::string_view direction);
-bool is_debit_bank_tx_direction(std::string_view direction);
 
 // Older links say "INVOICE" and "INCOMING" for the two types above.
 std::string normalize_bank_link_target_type(std::string_view target_type);
@@ -30,5 +28,9 @@ std::string currency_or_euro(std::string_view text);
 // become the same text.
 std::string normalize_bank_match_text(std::string_view text);
 std::string normalize_bank_match_iban(std::string_view iban);
+
+// Called by nothing yet: the program compares what `normalize_bank_tx_direction` answers.
+bool is_credit_bank_tx_direction(std::string_view direction);
+bool is_debit_bank_tx_direction(std::string_view direction);
 
 }

@@ -28,12 +28,14 @@ struct MatchingProposal {
     std::vector<std::string> conflicts;
     double suggested_allocation_amount = 0.0;
 
-    // "HIGH" or "MEDIUM".
-    const char* confidence_level() const;
     // The payment names the document's number.
     bool is_named() const;
     // Good enough to be linked unseen: the number and the exact amount agree.
     bool is_safe() const;
+
+    // Called by nothing yet.
+    // "HIGH" or "MEDIUM".
+    const char* confidence_level() const;
 };
 
 // Best first, by transaction. Transactions without a proposal are missing.
@@ -48,10 +50,8 @@ public:
     {
     }
 
-    Proposals get_all_proposals(long long profile_id) const;
     // Reads the open documents once, however many transactions there are.
     Proposals get_proposals(std::span<const TransactionRow> transactions) const;
-    std::vector<MatchingProposal> get_proposals_for_transaction(const TransactionRow& transaction) const;
     // Whoever archives what was paid need not link the payment: those of the sum of this invoice go, unless
     // he has paid it more often than archived invoices ask for it. Hand in the newest first.
     void leave_out_archived(const std::string& invoice_id, std::vector<TransactionRow>& transactions) const;
@@ -59,6 +59,10 @@ public:
     // payments without a proposal.
     std::optional<TransactionRow> find_sent_for(
         const std::string& invoice_id, std::span<const TransactionRow> transactions) const;
+
+    // Called by nothing yet: the program calls `get_proposals`.
+    Proposals get_all_proposals(long long profile_id) const;
+    std::vector<MatchingProposal> get_proposals_for_transaction(const TransactionRow& transaction) const;
 
 private:
     const database::SQLiteStore& store_;

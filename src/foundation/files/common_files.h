@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program takes `foundation/json_file.h` and `platform/file.h`.
+
 #include "foundation/json.h"
 
 #include <filesystem>

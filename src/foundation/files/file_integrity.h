@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program takes `foundation/hash.h`.
+
 #include <filesystem>
 #include <string_view>
 

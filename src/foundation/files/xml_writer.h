@@ -34,11 +34,12 @@ public:
     XmlWriter& text(std::string_view text);
     XmlWriter& close();
 
-    // An element that holds nothing but text.
-    XmlWriter& element(const std::string& name, std::string_view text);
-
     // Closes what is open and answers the document in UTF-8. Nothing can be written afterwards.
     std::string finish();
+
+    // Called by nothing yet.
+    // An element that holds nothing but text.
+    XmlWriter& element(const std::string& name, std::string_view text);
 
 private:
     std::unique_ptr<_xmlBuffer, void (*)(_xmlBuffer*)> buffer_;

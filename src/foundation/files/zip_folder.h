@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program packs with `foundation/files/zip_writer.h`.
+
 #include <filesystem>
 #include <string>
 #include <vector>

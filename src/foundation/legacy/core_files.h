@@ -38,16 +38,16 @@ void write_suppliers(
 // cannot be read.
 Json prepare_rewrite(const std::filesystem::path& path);
 
-Json read_counters();
-void write_counters(const Json& counters);
-
-// Relative logo paths are meant from the program's folder.
-std::filesystem::path normalize_logo_path(std::string_view path);
-
 // Copies files of the oldest layout, which lay beside the program, to where they belong now; nothing is
 // replaced. Comes before anything opens the settings. Answers how many were copied.
 int migrate_older_layout();
 
+// Called by nothing yet: the program numbers by `sales/rules/numbering.h` and finds logos by
+// `sales/form/logo_resolver.h`.
+Json read_counters();
+void write_counters(const Json& counters);
+// Relative logo paths are meant from the program's folder.
+std::filesystem::path normalize_logo_path(std::string_view path);
 // All these places on the console, for finding faults.
 void print_structure_info(std::ostream& out = std::cout);
 

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program keeps customers by `parties/customers.h`.
+
 #include "foundation/json.h"
 
 #include <functional>

@@ -1,5 +1,8 @@
 #pragma once
 
+// Called by nothing yet: the program numbers by `sales/rules/numbering.h` and prints by
+// `pdf/export/pdf_bridge.h`.
+
 #include "foundation/json.h"
 #include "foundation/time.h"
 

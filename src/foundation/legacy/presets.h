@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program keeps presets by `sales/form/preset_files.h`.
+
 #include "foundation/json.h"
 
 #include <filesystem>

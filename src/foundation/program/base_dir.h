@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program asks `foundation/paths.h`.
+
 #include <filesystem>
 
 namespace orvedo {

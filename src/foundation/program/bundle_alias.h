@@ -1,5 +1,8 @@
 #pragma once
 
+// Called by nothing yet: the program calls `write_current_bundle_id` of
+// `foundation/program/bundle_pointer.h`.
+
 #include <filesystem>
 #include <string_view>
 

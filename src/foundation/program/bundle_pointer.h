@@ -48,16 +48,16 @@ std::filesystem::path get_xr_autogen_root(std::string_view bundle_id = {});
 std::filesystem::path get_active_autogen_dir(Ensure ensure = Ensure::yes); // throws NoActiveBundle
 std::filesystem::path get_xr_autogen_bundle_dir(std::string_view bundle_id, Ensure ensure = Ensure::yes);
 
+std::optional<std::filesystem::path> get_kosit_scenarios_path();
+
+// Called by nothing yet: the program finds the validator by `einvoice/bundles/validator_set.h`.
 std::optional<std::filesystem::path> get_xr_visualization_dir();
 std::optional<std::filesystem::path> get_xr_schematron_dir();
 std::optional<std::filesystem::path> get_xr_testsuite_dir();
 std::optional<std::filesystem::path> get_validator_configuration_dir();
-
 // The folder with the mapping artefacts; throws when there is none.
 std::filesystem::path get_xr_artifacts_dir();
 std::optional<std::filesystem::path> get_kosit_jar_path();
-std::optional<std::filesystem::path> get_kosit_scenarios_path();
-
 struct KositArtifacts {
     std::optional<std::filesystem::path> jar;
     std::optional<std::filesystem::path> scenarios;

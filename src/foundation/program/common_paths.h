@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program asks `foundation/paths.h`.
+
 #include "foundation/program/base_dir.h"
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/paths.h"

@@ -33,7 +33,9 @@ private:
 // The same log for the same name throughout the run; throws when its file cannot be written.
 DebugLog& get_debug_logger(const std::string& name);
 
-void log_snapshot_summary(DebugLog& log, const Json& snapshot, const std::string& stage = {});
 void log_line_details(DebugLog& log, const Json& lines);
+
+// Called by nothing yet.
+void log_snapshot_summary(DebugLog& log, const Json& snapshot, const std::string& stage = {});
 
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: tabs show each other by `ui/contracts/navigation.h`.
+
 #include "foundation/json.h"
 
 #include <string>

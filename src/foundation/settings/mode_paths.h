@@ -16,18 +16,12 @@ namespace orvedo {
 Json read_shared_db_settings_raw();
 
 std::string get_operating_mode();
-// The mode under which artifacts are stored: local, or one of the two shared modes.
-std::string get_artifact_storage_mode();
 // Only in the two shared modes.
 std::optional<std::filesystem::path> get_shared_db_path_optional();
 
 // The local side of a team checkout, per team database.
 std::filesystem::path get_team_checkout_root(std::string_view db_id);
 std::filesystem::path get_team_checkout_state_path(std::string_view db_id);
-std::filesystem::path get_team_checkout_db_path(std::string_view db_id);
-std::filesystem::path get_team_checkout_dirty_journal_path(std::string_view db_id);
-std::filesystem::path get_team_checkout_artifacts_root(std::string_view db_id);
-std::filesystem::path get_team_checkout_attachments_root(std::string_view db_id);
 // The empty database that is opened while a team-checkout binding is blocked.
 std::filesystem::path get_failclosed_db_path(std::string_view db_id = {});
 // What it says of documents is never true.
@@ -52,5 +46,13 @@ bool is_strange_server(const std::filesystem::path& path);
 // A team checkout has files beside its working copy and beside the team's database: one that is missing where
 // it should be may lie at the other place. The folder is "artifacts" or "document_attachments".
 std::optional<std::filesystem::path> find_checkout_file(std::string_view folder, std::string_view rel_path);
+
+// Called by nothing yet: the files of a checkout are named by `team_checkout/workspace.h`.
+std::filesystem::path get_team_checkout_db_path(std::string_view db_id);
+std::filesystem::path get_team_checkout_dirty_journal_path(std::string_view db_id);
+std::filesystem::path get_team_checkout_artifacts_root(std::string_view db_id);
+std::filesystem::path get_team_checkout_attachments_root(std::string_view db_id);
+// The mode under which artifacts are stored: local, or one of the two shared modes.
+std::string get_artifact_storage_mode();
 
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program takes `foundation/settings/settings_store.h`.
+
 #include "foundation/settings/settings_store.h"
 
 // One reading or writing of a settings file, for which nobody keeps a store.

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet.
+
 #include "foundation/settings/settings_store.h"
 
 #include <iostream>

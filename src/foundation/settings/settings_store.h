@@ -48,7 +48,6 @@ public:
     const std::string& problem() const { return problem_; }
 
     Json load_settings();
-    void save_settings(Json settings);
     Json get_all_settings() { return load_settings(); }
 
     template <class Value>
@@ -68,6 +67,26 @@ public:
     // Several changes in one write.
     void set_settings(const Changes& changes);
 
+    std::string get_active_bundle() { return text("xr_bundle.active", "current"); }
+    void set_active_bundle(const std::string& bundle) { set_setting("xr_bundle.active", bundle); }
+    std::string get_xrechnung_last_export_dir() { return text("xrechnung.last_export_dir"); }
+    void set_xrechnung_last_export_dir(const std::string& path);
+    std::string get_pdf_theme();
+    std::string get_gobd_backup_path();
+    std::string get_last_backup_confirmed();
+
+    SharedDbSettings get_shared_db_settings();
+    // An unknown or empty mode keeps the current one; a disabled shared database is always LOCAL_SINGLE.
+    void set_shared_db_settings(
+        bool enabled, std::string_view db_path, int stale_minutes, std::string_view mode = {});
+
+    Json get_onboarding_state();
+    void save_onboarding_state(Json state);
+    void mark_onboarding_completed();
+
+    // Called by nothing yet: the program takes `get`, `set` and `set_settings`, and the names in
+    // `named_settings.h`.
+    void save_settings(Json settings);
     void reset_to_defaults();
     // Adds what the file lacks; what it holds stays.
     void merge_defaults();
@@ -78,48 +97,33 @@ public:
     void set_logo_path(const std::string& path) { set_setting("paths.logo_path", path); }
     std::string get_language() { return text("ui.language"); }
     void set_language(const std::string& language) { set_setting("ui.language", language); }
-    std::string get_active_bundle() { return text("xr_bundle.active", "current"); }
-    void set_active_bundle(const std::string& bundle) { set_setting("xr_bundle.active", bundle); }
     std::string get_generator_path() { return text("paths.generator_root"); }
     void set_generator_path(const std::string& path);
     std::string get_bundle_source() { return text("xr_bundle.source", "auto"); }
     // "auto", "appdata" or "project"; throws std::invalid_argument for anything else.
     void set_bundle_source(const std::string& source);
-    std::string get_xrechnung_last_export_dir() { return text("xrechnung.last_export_dir"); }
-    void set_xrechnung_last_export_dir(const std::string& path);
     bool should_auto_add_generator_to_path() { return flag("generator.auto_add_to_path"); }
     void set_auto_add_generator_to_path(bool on) { set_setting("generator.auto_add_to_path", on); }
     bool should_validate_generator_on_startup() { return flag("generator.validate_on_startup"); }
     void set_validate_generator_on_startup(bool on) { set_setting("generator.validate_on_startup", on); }
     std::string get_pdf_language();
     void set_pdf_language(const std::string& language);
-    std::string get_pdf_theme();
     void set_pdf_theme(const std::string& theme);
     std::string get_pdf_export_path() { return text("pdf.export_path"); }
     void set_pdf_export_path(const std::string& path);
-    std::string get_gobd_backup_path();
     void set_gobd_backup_path(const std::string& path);
-    std::string get_last_backup_confirmed();
     void set_last_backup_confirmed(const std::string& time);
-
-    SharedDbSettings get_shared_db_settings();
-    // An unknown or empty mode keeps the current one; a disabled shared database is always LOCAL_SINGLE.
-    void set_shared_db_settings(
-        bool enabled, std::string_view db_path, int stale_minutes, std::string_view mode = {});
-
-    Json get_onboarding_state();
-    void save_onboarding_state(Json state);
     bool is_onboarding_completed();
-    void mark_onboarding_completed();
     void reset_onboarding();
 
 private:
     std::string text(std::string_view path, std::string_view fallback = {});
-    bool flag(std::string_view path);
     void create_file();
     void set_logged(std::string_view path, const std::string& value, std::string_view message);
     template <class Change>
     void change_file(Change change);
+    // Called by nothing yet: it serves what waits above.
+    bool flag(std::string_view path);
 
     std::filesystem::path settings_path_;
     std::string problem_;

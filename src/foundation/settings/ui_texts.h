@@ -14,12 +14,13 @@ using Values = std::initializer_list<std::pair<std::string_view, std::string>>;
 // whose placeholders cannot all be filled stays as it is.
 std::string t(std::string_view key, std::string_view fallback = {}, Values values = {});
 
+// "de" or "en"; anything else changes nothing.
+void set_ui_language(std::string_view language);
+
+// Called by nothing yet: the program asks `t`.
 std::string get_dialog_title(std::string_view dialog_key);
 std::string get_common_text(std::string_view text_key);
 std::string get_tab_title(std::string_view tab_key);
-
-// "de" or "en"; anything else changes nothing.
-void set_ui_language(std::string_view language);
 std::string get_ui_language();
 void reload_translations();
 

@@ -57,16 +57,17 @@ private:
     UiSaveAsCallback save_as_chooser_;
 };
 
-// Small helpers for whoever hands files over as text.
-std::filesystem::path as_path(std::string_view text);
-bool file_exists(const std::filesystem::path& path);
 std::uintmax_t file_size(const std::filesystem::path& path); // 0 without a file
 // Returns the path; its folder exists then.
 std::filesystem::path ensure_parent_dir(const std::filesystem::path& path);
-// The first digits of the digest, at least one; nothing when the file cannot be read.
-std::optional<std::string> short_sha256(const std::filesystem::path& path, size_t length = 12);
 
 // A part of a file name: letters without accents, digits, ".", "_" and "-".
 std::string sanitize_filename_component(std::string_view text, size_t max_length = 80);
+
+// Called by nothing yet.
+std::filesystem::path as_path(std::string_view text);
+bool file_exists(const std::filesystem::path& path);
+// The first digits of the digest, at least one; nothing when the file cannot be read.
+std::optional<std::string> short_sha256(const std::filesystem::path& path, size_t length = 12);
 
 }

@@ -22,15 +22,17 @@ public:
     // `company` serves as seller where the data names none.
     explicit SalesPDF(Json company = Json::object()) : company_(std::move(company)) { }
 
+    // A stored document with the look that it names itself. Without a type its own counts.
+    bool generate_pdf_from_snapshot(
+        const Json& snapshot, const std::filesystem::path& output, const std::string& doc_type = {}) const;
+
+    // Called by nothing yet: the program calls `generate_pdf_from_snapshot`.
     bool generate_offer_pdf(
         const Json& data, const std::filesystem::path& output, const DrawingLook& look = {}) const;
     bool generate_oc_pdf(
         const Json& data, const std::filesystem::path& output, const DrawingLook& look = {}) const;
     bool create_invoice_pdf(
         const Json& data, const std::filesystem::path& output, const DrawingLook& look = {}) const;
-    // A stored document with the look that it names itself. Without a type its own counts.
-    bool generate_pdf_from_snapshot(
-        const Json& snapshot, const std::filesystem::path& output, const std::string& doc_type = {}) const;
 
 private:
     Json company_;

@@ -48,13 +48,14 @@ struct RenderFolders {
 bool render_pdf_from_snapshot(const Json& snapshot, const std::filesystem::path& output,
     const RenderFolders& folders = {}, const std::string& pdf_variant = {}, std::string* fault = nullptr);
 
-// The filled invoice template, as the HTML printer gets it.
-std::string invoice_html(const Json& snapshot);
-
 // False when no HTML printer is installed.
 bool html_renderer_available();
 inline constexpr const char* HTML_RENDERER_MISSING = "Das Programm WeasyPrint fehlt. Bitte installieren Sie "
                                                      "es, oder legen Sie unter Windows weasyprint.exe in "
                                                      "den Ordner „runtime“ neben dem Programm.";
+
+// Called by nothing yet: the program calls `render_pdf_from_snapshot`.
+// The filled invoice template, as the HTML printer gets it.
+std::string invoice_html(const Json& snapshot);
 
 }

@@ -64,9 +64,6 @@ std::string invoice_variant_key(std::string_view text);
 std::string storno_mode_key(std::string_view text);
 
 std::string get_invoice_variant_label_de(std::string_view variant_key);
-std::string get_invoice_variant_from_label_de(std::string_view label);
-std::string get_storno_mode_label_de(std::string_view mode_key);
-std::string get_storno_mode_from_label_de(std::string_view label);
 
 // The document type code of UNTDID 1001, such as "380".
 std::string derive_invoice_type_code(
@@ -74,7 +71,6 @@ std::string derive_invoice_type_code(
 std::string get_invoice_variant_from_type_code(std::string_view type_code);
 
 std::string get_doc_type_label(std::string_view doc_type, std::string_view lang = "de");
-std::string get_doc_type_from_label(std::string_view label, std::string_view lang = "de");
 
 std::string get_status_label(std::string_view status);
 std::string get_status_from_label(std::string_view label);
@@ -90,5 +86,11 @@ std::string d_future(int days);
 std::string code_before_dash(std::string_view text);
 // The code with its label, as the list of payment means shows it; the bare code when it has none.
 std::string payment_means_display(std::string_view code);
+
+// Called by nothing yet.
+std::string get_invoice_variant_from_label_de(std::string_view label);
+std::string get_storno_mode_label_de(std::string_view mode_key);
+std::string get_storno_mode_from_label_de(std::string_view label);
+std::string get_doc_type_from_label(std::string_view label, std::string_view lang = "de");
 
 }

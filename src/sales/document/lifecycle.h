@@ -64,25 +64,12 @@ std::string normalize_status(std::string_view value);
 bool is_issued(std::string_view status);
 bool can_edit(std::string_view doc_type, std::string_view status);
 bool can_delete(std::string_view doc_type, std::string_view status);
-// Copies and templates are new documents: always allowed.
-constexpr bool can_duplicate(std::string_view, std::string_view)
-{
-    return true;
-}
-constexpr bool can_load_as_template(std::string_view, std::string_view)
-{
-    return true;
-}
 
 // How strict the checks before an export are: "soft", "hard" or "none".
 std::string get_export_policy(std::string_view doc_type, std::string_view status);
 
 std::vector<std::string> get_all_statuses();
 std::vector<std::string> get_all_document_types();
-
-Json create_status_transition_log(const std::string& doc_type, const std::string& doc_id,
-    const std::string& old_status, const std::string& new_status, const std::string& user = {});
-LifecycleMatrixCheck validate_lifecycle_matrix();
 
 // The rules for changing a status and for making one document from another.
 class DocumentLifecycleManager {
@@ -96,13 +83,29 @@ public:
 
     static LifecycleCheckResult validate_workflow_transformation(
         std::string_view source_type, std::string_view source_status, std::string_view target_type);
-    static std::vector<std::string> get_workflow_targets(std::string_view doc_type, std::string_view status);
 
     static bool can_export_as_pdf(std::string_view doc_type, std::string_view status);
     static LifecycleCheckResult validate_pdf_export(const Json& snapshot);
 
     // The status exactly as it is written; any other text gets a neutral record with that text as name.
     static StatusInfo get_status_display_info(const std::string& status);
+
+    // Called by nothing yet.
+    static std::vector<std::string> get_workflow_targets(std::string_view doc_type, std::string_view status);
 };
+
+// Called by nothing yet.
+// Copies and templates are new documents: always allowed.
+constexpr bool can_duplicate(std::string_view, std::string_view)
+{
+    return true;
+}
+constexpr bool can_load_as_template(std::string_view, std::string_view)
+{
+    return true;
+}
+Json create_status_transition_log(const std::string& doc_type, const std::string& doc_id,
+    const std::string& old_status, const std::string& new_status, const std::string& user = {});
+LifecycleMatrixCheck validate_lifecycle_matrix();
 
 }

@@ -53,8 +53,6 @@ PositionRow position_from_line(const Json& line);
 // The line of a document; numbered from 1.
 Json document_line(const PositionRow& row, int line_no);
 Json document_lines(std::span<const PositionRow> rows);
-// Of each line only what amounts are worked out from; a missing rate is 0.
-Json get_lines_for_calculation(std::span<const PositionRow> rows);
 
 // Quantity times price, less allowances, plus charges.
 double line_net(const PositionRow& row);
@@ -63,6 +61,14 @@ void set_vat_category(PositionRow& row, const std::string& category);
 // "−10.00€ (5.0%)" for the first allowance or charge; empty without any.
 std::string allowance_summary(const PositionRow& row);
 std::string charge_summary(const PositionRow& row);
+
+// True when the user has described any position: an empty table is no work to lose.
+bool has_described_position(std::span<const PositionRow> rows);
+
+// Called by nothing yet: amounts are worked out by `sales/document/invoice_calculator.h`.
+
+// Of each line only what amounts are worked out from; a missing rate is 0.
+Json get_lines_for_calculation(std::span<const PositionRow> rows);
 
 struct LinesCheck {
     std::vector<std::string> errors; // German
@@ -87,8 +93,5 @@ struct PositionTotals {
 };
 
 PositionTotals position_totals(std::span<const PositionRow> rows);
-
-// True when the user has described any position: an empty table is no work to lose.
-bool has_described_position(std::span<const PositionRow> rows);
 
 }

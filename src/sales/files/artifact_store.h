@@ -81,8 +81,6 @@ Json list_artifact_ids(const std::string& snapshot_id);
 // True for what was made of a draft that was issued since: it may look otherwise today.
 bool shows_former_draft(const std::string& snapshot_id, std::string_view kind);
 std::optional<ArtifactRecord> get_artifact(const std::string& snapshot_id, std::string_view kind);
-bool artifact_exists(const std::string& snapshot_id, std::string_view kind);
-ArtifactFlags get_artifact_flags(const std::string& snapshot_id);
 // For lists: one query, whatever their length. Every given id has an entry.
 std::map<std::string, ArtifactFlags> get_artifact_flags(const std::vector<std::string>& snapshot_ids);
 
@@ -94,8 +92,6 @@ std::optional<std::filesystem::path> resolve_artifact_path(
 // only when the user has seen where it leads, and no disk is asked before.
 std::optional<std::filesystem::path> find_artifact_elsewhere(
     const std::string& snapshot_id, std::string_view kind);
-std::optional<std::filesystem::path> resolve_first_existing_artifact_path(
-    const std::vector<std::string>& snapshot_ids, std::string_view kind);
 // With the desktop's program for the kind's type of file.
 bool open_artifact(const std::string& snapshot_id, std::string_view kind);
 
@@ -107,5 +103,11 @@ std::filesystem::path active_artifacts_root();
 // The fixed place below the root, with "/".
 std::string artifact_rel_path(
     const std::string& snapshot_id, std::string_view kind, std::string_view doc_type);
+
+// Called by nothing yet.
+bool artifact_exists(const std::string& snapshot_id, std::string_view kind);
+ArtifactFlags get_artifact_flags(const std::string& snapshot_id);
+std::optional<std::filesystem::path> resolve_first_existing_artifact_path(
+    const std::vector<std::string>& snapshot_ids, std::string_view kind);
 
 }

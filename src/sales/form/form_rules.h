@@ -47,9 +47,6 @@ void sync_payment_from_company(EditorForm& form, const parties::Company& company
 void update_account(EditorForm& form, const PartyForms& before, const PartyForms& now);
 // The user has picked a means of payment: a transfer needs that account, and any other way no word of one.
 void follow_payment_means(EditorForm& form, const parties::Company& company);
-// The folder that a save dialog opens first: the first candidate that exists or can be created, else the
-// user's downloads.
-std::filesystem::path resolve_default_export_dir(std::initializer_list<std::string> candidates);
 
 // Whoever has a Leitweg-ID is an authority and accepts nothing else as BT-10, unless the user has said that
 // he is none.
@@ -63,5 +60,10 @@ void update_buyer_reference(EditorForm& form, const BuyerForm& before, const Buy
 // False where another account than the customer's was given for the document.
 bool debits_own_account(const EditorForm& form, const BuyerForm& buyer);
 void update_debited_account(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer);
+
+// Called by nothing yet: dialogs ask the window, `AppContext::resolve_default_export_dir`.
+// The folder that a save dialog opens first: the first candidate that exists or can be created, else the
+// user's downloads.
+std::filesystem::path resolve_default_export_dir(std::initializer_list<std::string> candidates);
 
 }

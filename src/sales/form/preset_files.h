@@ -18,12 +18,14 @@ public:
     const std::filesystem::path& path() const { return folder_; }
     // Sorted; names that begin with "_" belong to the program.
     std::vector<std::string> names(bool with_hidden = false) const;
-    // The existing preset of that name in any case: saving would replace it, so ask first.
-    std::optional<std::string> find(const std::string& name) const;
 
     JsonFile read(const std::string& name) const;
     // Throws std::invalid_argument for a name that no file can have, std::system_error when writing fails.
     void write(const std::string& name, const Json& preset) const;
+
+    // Called by nothing yet.
+    // The existing preset of that name in any case: saving would replace it, so ask first.
+    std::optional<std::string> find(const std::string& name) const;
 
 private:
     std::filesystem::path folder_;

@@ -28,6 +28,8 @@ public:
 
     // Prices the snapshot's lines, allowances and charges anew.
     Json& enrich_snapshot_with_totals(Json& snapshot) const;
+
+    // Called by nothing yet: the program asks `sales/rules/final_check.h`.
     // German findings; empty when the snapshot is valid.
     std::vector<std::string> validate_snapshot(const Json& snapshot) const;
     void set_eas_codes(std::set<std::string> codes) { eas_codes_ = std::move(codes); }

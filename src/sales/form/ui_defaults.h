@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: new documents begin with `new_form` of `sales/form/form_presets.h`.
+
 #include "foundation/json.h"
 
 #include <string>

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program keeps documents by `sales/store/sales_repository.h`.
+
 #include "foundation/time.h"
 #include "parties/companies.h"
 #include "parties/customers.h"

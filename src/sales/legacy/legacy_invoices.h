@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program keeps documents by `sales/store/sales_repository.h`.
+
 #include "database/store.h"
 #include "sales/legacy/invoice.h"
 

@@ -16,6 +16,8 @@ std::pair<std::optional<std::string>, std::string> resolve_outgoing_invoice_snap
     const SalesRepository* sales_repo, const Json& invoice_entity);
 std::pair<std::optional<std::filesystem::path>, std::string> resolve_outgoing_invoice_pdf_path_strict(
     const SalesRepository* sales_repo, const Json& invoice_entity);
+
+// Called by nothing yet.
 // For previews only: also looks under older ids and names.
 std::optional<std::filesystem::path> resolve_invoice_pdf_preview_path(
     const SalesRepository& sales_repo, const std::string& invoice_id, const std::string& invoice_number = {});

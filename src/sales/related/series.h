@@ -36,7 +36,6 @@ public:
         const std::string& source_doc_type, const std::string& source_doc_id) const;
     database::Records list_due_series_templates(int limit = 5, const std::string& as_of_date = {}) const;
 
-    std::optional<Json> get_series_last_run(long long series_id) const;
     database::Records list_series_runs(long long series_id, int limit = 10) const;
     // Moves the series on to its next due date when the run was created or skipped.
     long long register_series_run(long long series_id, const SeriesRun& run);
@@ -47,6 +46,9 @@ public:
     // After a restored backup: a document that bears the number of a series counts as its run, so that
     // nothing is billed a second time.
     void count_as_run(const std::string& doc_type, const std::string& doc_id);
+
+    // Called by nothing yet.
+    std::optional<Json> get_series_last_run(long long series_id) const;
 
 private:
     const database::SQLiteStore& store_;

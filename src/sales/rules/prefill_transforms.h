@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program takes `sales/rules/workflow_transforms.h`.
+
 #include "foundation/json.h"
 
 // A follow-up document that names its source under `reference` and is to be completed in the editor: payment

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the program asks `sales/rules/final_check.h`.
+
 #include "foundation/json.h"
 
 #include <set>

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the editor takes `ui/editor/autosave.h`.
+
 #include <chrono>
 #include <condition_variable>
 #include <functional>

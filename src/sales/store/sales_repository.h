@@ -121,7 +121,6 @@ public:
     bool use_db() const { return use_db_; }
     bool shared_mode() const { return binding_.shared_mode; }
     bool read_only() const { return read_only_; }
-    void set_read_only(bool read_only) { read_only_ = read_only; }
     void set_auth_context(std::optional<database::AuthContext> auth);
     BackendStatus get_backend_status() const;
     // Looks anew whether the database can be used; it may have been locked or unreachable at the start.
@@ -157,11 +156,7 @@ public:
         const std::string& doc_type, const std::function<std::string()>& next_number) const;
     // The ids of documents that begin so, without the mark of a checkout.
     std::vector<std::string> ids_with_prefix(const std::string& doc_type, const std::string& prefix) const;
-    bool can_edit_document(const std::string& doc_id) const;
-    bool can_delete_document(const std::string& doc_id) const;
 
-    // A stored copy of an invoice as a draft with a number of its own; answers that number.
-    std::optional<std::string> duplicate_document(const std::string& doc_id);
     // An unsaved copy without number and dates.
     static Json build_template_from_snapshot(const Json& snapshot);
 
@@ -171,43 +166,14 @@ public:
     // Only what the database holds; throws when it cannot be asked.
     std::vector<ArchiveRow> list_documents_strict(
         const std::string& type, const ArchiveFilter& filter = {}) const;
-    std::vector<ArchiveRow> list_invoices_for_archive(const ArchiveFilter& filter = {}) const
-    {
-        return list_documents(DocumentType::INVOICE, filter);
-    }
     std::vector<ArchiveRow> list_invoices_for_archive_strict(const ArchiveFilter& filter = {}) const
     {
         return list_documents_strict(DocumentType::INVOICE, filter);
     }
-    std::vector<ArchiveRow> list_offers_for_archive(const ArchiveFilter& filter = {}) const
-    {
-        return list_documents(DocumentType::OFFER, filter);
-    }
-    std::vector<ArchiveRow> list_ocs_for_archive(const ArchiveFilter& filter = {}) const
-    {
-        return list_documents(DocumentType::OC, filter);
-    }
-    std::vector<DunningArchiveRow> list_dunnings_for_archive(const ArchiveFilter& filter = {}) const;
-
-    // Offers and order confirmations.
-    std::string create_offer(Json& snapshot) { return save_offer(snapshot); }
-    std::string create_oc(Json& snapshot) { return save_oc(snapshot); }
-    std::string save_offer(Json& snapshot);
-    std::string save_oc(Json& snapshot);
-    std::optional<Json> get_offer(const std::string& offer_id) const;
-    std::optional<Json> get_oc(const std::string& oc_id) const;
-    std::vector<OfferListRow> list_offers(const SalesListFilter& filter = {}) const;
-    std::vector<OcListRow> list_ocs(const SalesListFilter& filter = {}) const;
-    bool update_offer(const std::string& offer_id, Json& snapshot);
-    bool update_oc(const std::string& oc_id, Json& snapshot);
-    bool delete_offer(const std::string& offer_id);
-    bool delete_oc(const std::string& oc_id);
-    std::string convert_offer_to_oc(const std::string& offer_id);
 
     // PDF files that older versions kept under fixed names; nothing when there is none.
     std::optional<std::filesystem::path> resolve_pdf_path(
         const std::string& doc_type, const std::string& doc_id) const;
-    std::optional<std::filesystem::path> get_invoice_pdf_path(const std::string& doc_id) const;
     std::optional<std::filesystem::path> get_dunning_pdf_path(const std::string& dunning_id) const;
     std::optional<std::filesystem::path> get_latest_dunning_pdf_path(const std::string& invoice_id) const;
 
@@ -222,9 +188,43 @@ public:
     bool remove_document_attachment(const std::string& attachment_id);
     std::vector<DocumentAttachment> list_document_attachments(
         const std::string& doc_type, const std::string& doc_id) const;
-    int count_document_attachments(const std::string& doc_type, const std::string& doc_id) const;
     std::optional<DocumentAttachment> resolve_document_attachment(const std::string& attachment_id) const;
+
+    // Called by nothing yet: the program saves, reads, lists and deletes every type by what stands above.
+    std::string create_offer(Json& snapshot) { return save_offer(snapshot); }
+    std::string create_oc(Json& snapshot) { return save_oc(snapshot); }
+    std::string save_offer(Json& snapshot);
+    std::string save_oc(Json& snapshot);
+    std::optional<Json> get_offer(const std::string& offer_id) const;
+    std::optional<Json> get_oc(const std::string& oc_id) const;
+    std::vector<OfferListRow> list_offers(const SalesListFilter& filter = {}) const;
+    std::vector<OcListRow> list_ocs(const SalesListFilter& filter = {}) const;
+    bool update_offer(const std::string& offer_id, Json& snapshot);
+    bool update_oc(const std::string& oc_id, Json& snapshot);
+    bool delete_offer(const std::string& offer_id);
+    bool delete_oc(const std::string& oc_id);
+    std::string convert_offer_to_oc(const std::string& offer_id);
+    bool can_edit_document(const std::string& doc_id) const;
+    bool can_delete_document(const std::string& doc_id) const;
+    // A stored copy of an invoice as a draft with a number of its own; answers that number.
+    std::optional<std::string> duplicate_document(const std::string& doc_id);
+    std::vector<ArchiveRow> list_invoices_for_archive(const ArchiveFilter& filter = {}) const
+    {
+        return list_documents(DocumentType::INVOICE, filter);
+    }
+    std::vector<ArchiveRow> list_offers_for_archive(const ArchiveFilter& filter = {}) const
+    {
+        return list_documents(DocumentType::OFFER, filter);
+    }
+    std::vector<ArchiveRow> list_ocs_for_archive(const ArchiveFilter& filter = {}) const
+    {
+        return list_documents(DocumentType::OC, filter);
+    }
+    std::vector<DunningArchiveRow> list_dunnings_for_archive(const ArchiveFilter& filter = {}) const;
+    std::optional<std::filesystem::path> get_invoice_pdf_path(const std::string& doc_id) const;
+    int count_document_attachments(const std::string& doc_type, const std::string& doc_id) const;
     bool open_document_attachment(const std::string& attachment_id) const;
+    void set_read_only(bool read_only) { read_only_ = read_only; }
 
 private:
     void ensure_write_allowed(const std::string& operation);
@@ -243,7 +243,6 @@ private:
     void check_change(const DocumentIdentity& identity, const std::optional<StoredDocument>& previous,
         const SaveOptions& options) const;
     void copy_to_file(const DocumentIdentity& identity, const Json& snapshot) const;
-    bool update_stored(const std::string& doc_type, const std::string& doc_id, Json& snapshot);
     bool remove_stored(const std::string& doc_type, const std::string& doc_id,
         const std::function<void(SQLite::Database& db)>& together_with = {});
     void take_over_pending();
@@ -261,6 +260,8 @@ private:
     std::vector<Json> documents_only_in_files(SQLite::Database& db, const std::string& doc_type) const;
     std::string journal_attachments(
         const DocumentIdentity& identity, const Json& snapshot, const std::string& op);
+    // Called by nothing yet: these two serve what waits above.
+    bool update_stored(const std::string& doc_type, const std::string& doc_id, Json& snapshot);
     std::vector<SalesListRow> list_sales(const std::string& doc_type, const SalesListFilter& filter) const;
 
     SalesBinding binding_;

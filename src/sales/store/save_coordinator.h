@@ -50,15 +50,16 @@ public:
         database::WriteGuard* guard = nullptr, WorkspaceSource workspace = {});
 
     SaveResult user_save(const Save& save);
-    // The save that precedes an export.
-    SaveResult export_save(const Save& save) { return user_save(save); }
-
-    static void generate_xr_xml(EInvoiceOutputs& form) { form.generate_xml(); }
-    static void generate_cii_xml(EInvoiceOutputs& form) { form.generate_zugferd_xml(); }
-    static void pdfa_pipeline(EInvoiceOutputs& form) { form.generate_zugferd_pdf(); }
 
     // Of the last save; its code is empty when there was no issue.
     const SaveIssue& last_error() const { return last_error_; }
+
+    // Called by nothing yet: the program calls `user_save`, and the form itself.
+    // The save that precedes an export.
+    SaveResult export_save(const Save& save) { return user_save(save); }
+    static void generate_xr_xml(EInvoiceOutputs& form) { form.generate_xml(); }
+    static void generate_cii_xml(EInvoiceOutputs& form) { form.generate_zugferd_xml(); }
+    static void pdfa_pipeline(EInvoiceOutputs& form) { form.generate_zugferd_pdf(); }
 
 private:
     SaveResult fail(const std::string& code, const std::string& message);

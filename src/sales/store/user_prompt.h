@@ -15,6 +15,8 @@ public:
     virtual void warning(const std::string& title, const std::string& message) = 0;
     virtual void error(const std::string& title, const std::string& message) = 0;
     virtual bool confirm(const std::string& title, const std::string& message) = 0;
+
+    // Called by nothing yet.
     // Nothing when the user cancels.
     virtual std::optional<std::filesystem::path> choose_save_file(
         const std::string& title, const std::filesystem::path& suggestion, const std::string& filter)

@@ -30,12 +30,10 @@ public:
     Json read_runtime_state() const;
     bool write_checkout_state(const Json& state) const;
     bool change(const std::function<void(Json& state)>& change) const;
-    bool clear_checkout_state() const;
 
     static bool is_workspace_ready(const Json& state);
     // Open changes are not known for sure, or a recovery is due: saving would make it worse.
     static bool is_write_blocked(const Json& state);
-    Json get_recovery_diagnostics(const Json& state) const;
 
     struct Activation {
         std::string checkout_id;
@@ -51,13 +49,6 @@ public:
     bool set_workspace_state(const Json& fields) const;
     bool set_dirty_status(const Json& fields) const;
 
-    struct Classification {
-        std::string recovery_code;
-        std::string note;
-        bool recovery_required = true;
-        std::string last_error;
-    };
-    bool mark_recovery_classification(const Classification& classification) const;
     enum class Recovery { keep, clear };
     bool mark_resume(const std::string& lock_owner, const std::string& note, Recovery recovery) const;
     bool mark_abort(
@@ -68,6 +59,17 @@ public:
     bool mark_journal_inconsistency(const std::string& error) const;
     // `success`, `status` and what is known of the commit, named like the state's own fields.
     bool mark_commit_result(const Json& result) const;
+
+    // Called by nothing yet.
+    bool clear_checkout_state() const;
+    Json get_recovery_diagnostics(const Json& state) const;
+    struct Classification {
+        std::string recovery_code;
+        std::string note;
+        bool recovery_required = true;
+        std::string last_error;
+    };
+    bool mark_recovery_classification(const Classification& classification) const;
 
 private:
     std::filesystem::path path_;

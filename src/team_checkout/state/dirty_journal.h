@@ -81,9 +81,11 @@ public:
     bool mark_entities_committed(
         const std::string& checkout_id, const std::vector<DirtyEntity>& entities) const;
     bool mark_files_committed(const std::string& checkout_id, const std::vector<DirtyFileEntry>& files) const;
-    bool mark_all_committed(const std::string& checkout_id) const;
     // Forgets what is open; committed entries stay as history.
     bool reset_uncommitted(const std::string& checkout_id) const;
+
+    // Called by nothing yet.
+    bool mark_all_committed(const std::string& checkout_id) const;
 
 private:
     std::filesystem::path path_;

@@ -172,6 +172,8 @@ public:
     virtual void new_invoice(const QString& doc_type, bool confirm_discard) = 0;
     // Shows a stored document in the editor, after asking about unsaved changes there.
     virtual bool open_document(const QString& doc_type, const QString& doc_id) = 0;
+
+    // Called by nothing yet.
     // True when the database was found sound at this start; waits for the check that runs then.
     virtual bool ensure_startup_warmup() = 0;
 

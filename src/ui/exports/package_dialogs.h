@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet: the tab takes both packages from `ui/exports/export_catalogue.h`.
+
 #include "ui/exports/export_actions.h"
 #include "ui/exports/period_choice.h"
 

@@ -26,6 +26,8 @@ public:
 
     // For the parts that are attached after the window stands.
     ModeControl& mode_control();
+
+    // Called by nothing yet.
     ShortcutMap& shortcuts();
 
     // Nobody is there to answer questions: what is typed waits for the next start.

@@ -28,15 +28,16 @@ public:
     // Lists fall back to the document store while it is empty. A worker keeps the pointer it started with.
     std::shared_ptr<shared_db::SharedCacheService> read_cache() const { return read_cache_; }
 
-    // Answers how many changes of others were taken over. Errors of the database reach the caller.
-    int sync_shared_read_cache(bool force_rebuild = false);
-    std::optional<shared_db::SharedCacheDiagnostics> get_shared_cache_diagnostics() const;
-
     struct Reset {
         bool ok = false;
         std::string message; // German
     };
     void reset_shared_read_cache(std::function<void(const Reset&)> done);
+
+    // Called by nothing yet: the cache follows by itself when a list is read.
+    std::optional<shared_db::SharedCacheDiagnostics> get_shared_cache_diagnostics() const;
+    // Answers how many changes of others were taken over. Errors of the database reach the caller.
+    int sync_shared_read_cache(bool force_rebuild = false);
 
 private:
     std::shared_ptr<shared_db::SharedCacheService> read_cache_;

@@ -1,5 +1,7 @@
 #pragma once
 
+// Called by nothing yet.
+
 #include <filesystem>
 #include <optional>
 #include <string>

@@ -57,8 +57,6 @@ public:
     void set_data(std::vector<Json> rows);
     // A further condition for every row; none clears it.
     void set_filter_fn(std::function<bool(const Json& row)> fn);
-    // Rows come from there, one page at each refresh. It is called on this thread and must be quick.
-    void set_data_provider(FetchPage fetch_page, int page_size = 200);
     void refresh();
     // Shows other rows at once; the selected ones stay selected, found by their member `id`.
     void show_rows(std::vector<Json> rows);
@@ -91,12 +89,16 @@ public:
     void focus_search();
 
     ColumnLayout get_column_layout() const;
-    ColumnLayout get_default_column_layout() const;
     ColumnLayout apply_column_layout(const ColumnLayout& layout, bool notify = false);
-    ColumnLayout reset_column_layout(bool notify = false);
     // Lets the user arrange the columns; true when a layout was applied.
     bool open_column_config_dialog(
         QWidget* parent = nullptr, const QString& title = QStringLiteral("Spalten konfigurieren"));
+
+    // Called by nothing yet.
+    ColumnLayout get_default_column_layout() const;
+    ColumnLayout reset_column_layout(bool notify = false);
+    // Rows come from there, one page at each refresh. It is called on this thread and must be quick.
+    void set_data_provider(FetchPage fetch_page, int page_size = 200);
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;

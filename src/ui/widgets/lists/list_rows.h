@@ -47,7 +47,6 @@ public:
 
     void set_data(std::vector<Json> rows);
     void set_filter_fn(RowPredicate fn) { filter_fn_ = std::move(fn); }
-    void set_data_provider(FetchPage fetch_page, int page_size);
     bool has_data_provider() const { return static_cast<bool>(fetch_page_); }
     void set_filter(const std::string& id, const Json& value) { filters_[id] = value; }
     const FilterState& filters() const { return filters_; }
@@ -71,6 +70,9 @@ public:
     const std::vector<std::string>& longest_texts(const ColumnDef& column);
     // The selected rows as "label: value | label: value", one line each.
     std::string clipboard_text(const std::vector<int>& positions) const;
+
+    // Called by nothing yet.
+    void set_data_provider(FetchPage fetch_page, int page_size);
 
 private:
     void fetch_page(const std::string& search_text);

@@ -84,6 +84,7 @@ private:
     QVBoxLayout* body_;
 };
 
+// Called by nothing yet.
 // A tinted bar for the controls that steer a view.
 class Toolbar final : public QFrame {
 public:

@@ -32,11 +32,6 @@ struct Theme {
     int size(std::string_view key) const;
 };
 
-struct ThemeAppearance {
-    std::string mode;
-    std::string color_theme;
-};
-
 // The built-in theme. It lacks the derived colours, which only a theme file brings.
 const Theme& default_theme();
 
@@ -47,7 +42,6 @@ std::string normalize_theme_id(std::string_view theme_id);
 // theme.
 Theme load_theme(std::string_view theme_id);
 Theme load_theme();
-ThemeAppearance get_theme_appearance(std::string_view theme_id = {});
 
 // Makes the theme current for this and the next starts. False when there is no such theme.
 bool set_theme(std::string_view theme_id);
@@ -58,5 +52,12 @@ std::string get_theme_color(std::string_view color_key, std::string_view fallbac
 // A theme file's content over the built-in theme, with the derived colours. The hint names a theme that does
 // not name itself.
 Theme normalize_theme(const Json& raw, std::string_view hint);
+
+// Called by nothing yet.
+struct ThemeAppearance {
+    std::string mode;
+    std::string color_theme;
+};
+ThemeAppearance get_theme_appearance(std::string_view theme_id = {});
 
 }

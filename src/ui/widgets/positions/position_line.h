@@ -37,7 +37,6 @@ public:
     int needed_height(int width) const;
 
     void set_number(int number);
-    void set_compact(bool compact);
     void set_mark(const LineMark& mark);
     void show_total();
     // The row was changed by others.
@@ -49,6 +48,9 @@ public:
     // In the order of the Tab key.
     std::vector<QWidget*> fields() const;
     QWidget* description() const;
+
+    // Called by nothing yet.
+    void set_compact(bool compact);
 
 signals:
     void edited(); // the content changed, the total did not

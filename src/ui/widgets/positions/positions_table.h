@@ -48,7 +48,6 @@ public:
     void duplicate_row(int idx);
     void set_row_validation_status(
         int row_idx, const QString& message = {}, Severity severity = Severity::error);
-    void set_compact(bool compact);
 
     // What the user has typed so far, open detail lines included. `sales/position_row.h` makes document lines
     // and totals of it.
@@ -58,6 +57,9 @@ public:
     // Changes rows where they stand, so that the user can go on typing; `change` answers whether it did.
     void change_rows(const std::function<bool(sales::PositionRow&)>& change);
     bool update_line_allowances_charges(int line_index, const Json& allowances, const Json& charges);
+
+    // Called by nothing yet.
+    void set_compact(bool compact);
 
 protected:
     void showEvent(QShowEvent* event) override;

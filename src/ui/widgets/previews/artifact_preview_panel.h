@@ -48,8 +48,6 @@ public:
     void set_short_name(const QString& tab, const QString& short_name);
     // For the owner's widgets.
     QVBoxLayout* get_details_frame() { return details_; }
-    // None when the XML tab is off.
-    QPlainTextEdit* xml_box() { return xml_box_; }
 
     void clear();
     // Without a tab name, in the first PDF tab.
@@ -63,6 +61,10 @@ public:
     void load_report(const std::string& report_path, const std::string& entity_id = {},
         std::vector<std::string> report_kinds = {});
     void set_report_message(const QString& text);
+
+    // Called by nothing yet.
+    // None when the XML tab is off.
+    QPlainTextEdit* xml_box() { return xml_box_; }
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
@@ -94,14 +96,16 @@ private:
     std::filesystem::path report_path_;
 };
 
+// The card in which the panel stands beside a list.
+Card* make_preview_card(ArtifactPreviewPanel* panel);
+
+// Called by nothing yet.
+
 // A picture no larger than the box, for a label of the owner; without one, the message that says why.
 struct Thumbnail {
     QPixmap picture;
     QString message;
 };
 Thumbnail build_image_preview(const QString& image_path, int max_width, int max_height);
-
-// The card in which the panel stands beside a list.
-Card* make_preview_card(ArtifactPreviewPanel* panel);
 
 }

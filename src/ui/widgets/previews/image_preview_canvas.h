@@ -33,6 +33,8 @@ public:
     void zoom_out() { zoom_by(1 / 1.2); }
     void zoom_reset();
     void zoom_fit();
+
+    // Called by nothing yet.
     double zoom() const;
 
 private:
