@@ -6,6 +6,7 @@
 #include "einvoice/outgoing/output_run.h"
 #include "einvoice/zugferd/pack_store.h"
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
@@ -114,6 +115,13 @@ std::set<std::string> files_beside(const Json& invoice)
     return beside;
 }
 
+// "Stunden 2026-03.pdf" is the file of each month.
+std::string without_digits(std::string name)
+{
+    std::erase_if(name, is_digit);
+    return name;
+}
+
 // The portals of authorities take the XML alone. Who leaves the same file outside each month knows it.
 std::string files_left_outside(const sales::SalesRepository& repository, const Json& invoice)
 {
@@ -127,7 +135,8 @@ std::string files_left_outside(const sales::SalesRepository& repository, const J
     if (last != rows.end())
         for (const auto& known :
             files_beside(repository.load_document(sales::DocumentType::INVOICE, last->id).value_or(Json())))
-            files.erase(known);
+            std::erase_if(files,
+                [&](const std::string& name) { return without_digits(name) == without_digits(known); });
     return files.empty()
         ? std::string()
         : fmt::format("Angehängt, aber nicht in der E-Rechnung: {}. Das Portal einer Behörde bekommt nur, "

@@ -227,6 +227,8 @@ Json export_document_data(const EditorForm& given, const PartyForms& parties)
     data["doc_type"] = doc_type;
     data["doc"] = doc_block(form, doc_type);
     put_fields(data, form, COMMON_FIELDS);
+    if (form.buyer_kind.empty()) // as in documents of earlier versions, which still say the same
+        data["reference"].erase("buyer_kind");
     data["payment"]["means_code"] = code_before_dash(form.payment_method);
     data["terms"]["payment"]["advance_percent"]
         = parse_amount(form.terms_payment_advance_percent).value_or(0.0);

@@ -73,23 +73,23 @@ TEST_F(BeforeIssuing, LeavesOutWhatTheEInvoiceFormCanAddOrTheQuestionSays)
 
 TEST_F(BeforeIssuing, NamesFilesThatAnAuthorityWouldNotGet)
 {
-    const auto uploaded = data_.scratch() / "Aufmaß.pdf";
+    const auto uploaded = data_.scratch() / "Aufmaß 03.pdf";
     test::write_text(uploaded, "%PDF");
     const auto fact_with = [&](const char* leitweg_id, std::initializer_list<bool> embedded) {
         return fact([&](auto& form, auto& parties) {
             parties.buyer.global_id = leitweg_id;
             for (const bool is_embedded : embedded)
-                form.attachments_list.push_back({{"filename", "Aufmaß.pdf"}, {"embed_in_xml", is_embedded},
-                    {"rel_path", is_embedded ? uploaded.string() : "Aufmaß.pdf"}});
+                form.attachments_list.push_back({{"filename", "Aufmaß 03.pdf"}, {"embed_in_xml", is_embedded},
+                    {"rel_path", is_embedded ? uploaded.string() : "Aufmaß 03.pdf"}});
         });
     };
     constexpr const char* ID = "04011000-12345-34";
-    EXPECT_THAT(fact_with(ID, {false}), HasSubstr("nicht in der E-Rechnung: Aufmaß.pdf."));
+    EXPECT_THAT(fact_with(ID, {false}), HasSubstr("nicht in der E-Rechnung: Aufmaß 03.pdf."));
     EXPECT_EQ(fact_with(ID, {false, true}), "") << "uploaded for it, too";
     EXPECT_EQ(fact_with("", {false}), "");
 
     auto former = test::snapshot_of(test::simple_invoice(), test::two_parties());
-    former["attachments"]["items"] = {{{"filename", "Aufmaß.pdf"}}};
+    former["attachments"]["items"] = {{{"filename", "Aufmaß 02.pdf"}}};
     sales::set_status(former, "FINAL");
     repository_.save_document_snapshot(former, {.based_on = ""});
     EXPECT_EQ(fact_with(ID, {false}), "") << "each month the same";

@@ -274,6 +274,13 @@ TEST_F(FormRoundTrip, SavedDocumentCarriesStatusTotalsAndDates)
     EXPECT_EQ(number_at(without_tax, "amounts.tax_total"), 0.0);
 }
 
+TEST_F(FormRoundTrip, AnOlderDocumentSaysTheSameUntilSomebodySwitches)
+{
+    auto form = filled_form();
+    form.buyer_kind.clear();
+    EXPECT_FALSE(saved(form, filled_parties())["reference"].contains("buyer_kind"));
+}
+
 TEST_F(FormRoundTrip, OfferKeepsItsValidityAndNothingOfAnInvoice)
 {
     auto form = filled_form();
