@@ -733,10 +733,11 @@ void TeamDesk::check_in()
     if (!mode()->auth.logged_in() || is_asking_)
         return;
     worker_.submit([session = session_] { return session->check_in(); },
-        [this](shared_db::SessionState state) {
+        [this, role = mode()->auth.role](shared_db::SessionState state) {
+            if (mode()->auth.role != role)
+                tell_all();
             if (state == shared_db::SessionState::valid)
                 return;
-            tell_all();
             log_in_again("Anmeldung",
                 state == shared_db::SessionState::user_inactive
                     ? "Ihr Benutzer wurde deaktiviert. Bitte wenden Sie sich an Ihren Administrator."

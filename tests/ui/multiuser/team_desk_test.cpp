@@ -332,6 +332,23 @@ TEST_F(OfficeWindow, OpensTheLoginWhereTheLastOneHasEnded)
     EXPECT_TRUE(window.ensure_shared_db_write_allowed("Kunde speichern", &window));
 }
 
+TEST_F(OfficeWindow, ShowsTheRoleThatAColleagueHasGiven)
+{
+    App window({});
+    install_team_desk(window);
+    const auto& backends = window.mode_control().backends();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return backends.mode()->auth.logged_in(); }, 20'000));
+    shared_db::UserService users(db_path_);
+    users.create_user("jonas", "Jonas", "admin", PASSWORD);
+    window.team()->open_user_administration(&window);
+    users.set_role(1, "viewer");
+    std::string shown;
+    QObject::connect(&window.mode_control(), &ModeControl::context_changed, &window,
+        [&] { shown = backends.mode()->auth.role; });
+    QApplication::activeModalWidget()->close();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return shown == "viewer"; }));
+}
+
 TEST_F(OfficeWindow, WhoIsNoAdministratorAnyMoreGivesNoRights)
 {
     RuntimeBackends backends;

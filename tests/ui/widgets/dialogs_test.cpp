@@ -271,6 +271,16 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
         EXPECT_EQ(question.exec(), QDialog::Rejected) << "nobody has read it";
         EXPECT_EQ(name.text(), "Bah") << "what is saved would be something else";
     };
+    const auto ask_password = [&](QLineEdit& name) {
+        QDialog login(name.window());
+        QLineEdit password(&login);
+        QTimer::singleShot(20, &login, [&] {
+            type(login, 'x');
+            login.reject();
+        });
+        login.exec();
+        EXPECT_EQ(password.text(), "x");
+    };
     const struct {
         const char* typed; // "|" is a click into the next field
         std::function<void(QLineEdit& name)> follow;
@@ -279,7 +289,7 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
     } cases[] = {{"nhaus ß\x13!\tUlm", {}, "Bahnhaus ß!", "Ulm"}, {"nhof|Ulm", {}, "Bahnhof", ""},
         {"nhof", [](QLineEdit& name) { name.clear(); }, "", ""},
         {"nhof", [](QLineEdit& name) { name.nextInFocusChain()->setFocus(); }, "Bah", ""},
-        {"nhof", ask, "Bahnhof ", ""}};
+        {"nhof", ask, "Bahnhof ", ""}, {"nhof", ask_password, "Bahnhof", ""}};
     for (const auto& [typed, follow, name_after, town_after] : cases) {
         QWidget window;
         auto* column = new QVBoxLayout(&window);
@@ -292,6 +302,7 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
         int saved = 0;
         std::atomic<bool> is_slow = true;
         const auto go_on = [&, keys = QString(typed)] {
+            EXPECT_FALSE(window.close());
             for (const auto key : keys)
                 if (key == '|')
                     QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, town->geometry().center());

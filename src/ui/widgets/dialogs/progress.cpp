@@ -18,7 +18,6 @@
 #include <chrono>
 #include <future>
 #include <mutex>
-#include <optional>
 
 namespace orvedo::ui {
 
@@ -88,9 +87,9 @@ public:
     {
         setObjectName("progress");
         setWindowTitle(title);
-        if (can_cancel)
+        if (can_cancel || !is_typed_on())
             setWindowModality(Qt::ApplicationModal);
-        else { // the user goes on typing in his field
+        else { // the keyboard stays where it is
             setAttribute(Qt::WA_ShowWithoutActivating);
             setWindowFlag(Qt::WindowDoesNotAcceptFocus);
         }
@@ -172,7 +171,9 @@ bool ends_within_a_blink(const std::future<void>& running)
     for (const auto end = Clock::now() + BLINK; Clock::now() < end;) {
         if (running.wait_for(LOOK) == std::future_status::ready)
             return true;
-        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+        // A key that is held back can have lost its Shift by the time it comes.
+        QCoreApplication::processEvents(
+            is_typed_on() ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
     }
     return false;
 }
@@ -184,8 +185,7 @@ void wait_for(std::future<void>& running, QWidget* parent, const QString& title,
 {
     const QScopedValueRollback count(waits, waits + 1);
     if (!ends_within_a_blink(running)) {
-        auto* front = can_cancel ? nullptr : QApplication::activeModalWidget(); // a form may have begun it
-        ProgressDialog dialog(front ? front : parent, title, heading, progress, can_cancel);
+        ProgressDialog dialog(parent, title, heading, progress, can_cancel);
         QEventLoop loop;
         QObject::connect(&dialog, &QDialog::finished, &loop, &QEventLoop::quit);
         QTimer poll;
@@ -196,9 +196,6 @@ void wait_for(std::future<void>& running, QWidget* parent, const QString& title,
                 dialog.refresh();
         });
         poll.start(POLL_MS);
-        std::optional<TypingOn> typing_on;
-        if (!can_cancel)
-            typing_on.emplace();
         dialog.show();
         loop.exec();
         if (running.wait_for(std::chrono::seconds(0)) != std::future_status::ready)

@@ -3,14 +3,11 @@
 #include "ui/widgets/look/form_binding.h"
 
 #include <QApplication>
-#include <QBasicTimer>
-#include <QElapsedTimer>
+#include <QDeadlineTimer>
 #include <QKeyEvent>
 #include <QPointer>
 #include <QPushButton>
 #include <QShortcut>
-#include <QThread>
-#include <map>
 #include <memory>
 #include <vector>
 
@@ -18,7 +15,6 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int LOOK_MS = 10;
 constexpr int PAUSE_MS = 300; // between two letters of one who does not look up
 
 // Nothing for what is no text field.
@@ -29,18 +25,22 @@ QVariant text_in(const QWidget* field)
 
 bool is_text(const QKeyEvent& key)
 {
-    return key.key() == Qt::Key_Backspace || (!key.text().isEmpty() && key.text().front().isPrint());
+    return key.key() == Qt::Key_Backspace
+        || (!key.text().isEmpty() && key.text().front().isPrint() && key.modifiers() != Qt::AltModifier);
 }
 
 // Held for the next key, or the second Ctrl+S of somebody in a hurry.
 bool means_nothing(const QKeyEvent& key)
 {
-    return (key.key() >= Qt::Key_Shift && key.key() <= Qt::Key_ScrollLock) || key.key() >= Qt::Key_AltGr
+    return (key.key() >= Qt::Key_Shift && key.key() <= Qt::Key_ScrollLock) || key.key() == Qt::Key_AltGr
         || key.matches(QKeySequence::Save);
 }
 
-bool is_typed_in(const QWidget& field, const QKeyEvent& key)
+bool is_typed_in(const QWidget& field, const QEvent& event)
 {
+    if (event.type() != QEvent::KeyPress)
+        return event.type() == QEvent::InputMethod;
+    const auto& key = static_cast<const QKeyEvent&>(event);
     switch (key.key()) {
     case Qt::Key_Tab:
     case Qt::Key_Backtab:
@@ -53,125 +53,81 @@ bool is_typed_in(const QWidget& field, const QKeyEvent& key)
     }
 }
 
-}
-
-class TypingOn::Keeper final : public QObject {
+// Lives as long as the save, with all its questions.
+class TypingOn final : public QObject {
 public:
-    // Works one after the other, and one within the other, are one time for him who types.
-    static Keeper& begin()
+    TypingOn() : field_(QApplication::focusWidget()), text_(text_in(field_))
     {
-        auto& keeper = of(QApplication::activeModalWidget());
-        if (!keeper)
-            keeper = new Keeper;
-        ++keeper->running_;
-        return *keeper;
+        current_ = this;
+        qApp->installEventFilter(this);
     }
-    void end()
+    ~TypingOn() override
     {
-        --running_;
-        level_ = QThread::currentThread()->loopLevel();
-        wait_.start(LOOK_MS, this);
+        qApp->removeEventFilter(this);
+        current_ = nullptr;
+        deliver();
     }
+    static bool keeps_keyboard() { return current_ && !QApplication::activeModalWidget(); }
 
 protected:
     bool eventFilter(QObject*, QEvent* event) override
     {
+        if (QApplication::activeModalWidget() && !answers_blindly(*event))
+            return false;
         switch (event->type()) {
         case QEvent::KeyPress:
+            if (means_nothing(static_cast<const QKeyEvent&>(*event)))
+                return true;
+            [[fallthrough]];
         case QEvent::InputMethod:
         case QEvent::MouseButtonPress:
-            if (!takes(*event))
-                return false;
+        case QEvent::TouchBegin:
             input_.emplace_back(event->clone());
-            last_.start();
-            event->accept();
+            pause_.setRemainingTime(PAUSE_MS);
             return true;
         case QEvent::ShortcutOverride: // a key that is taken is no shortcut
-        case QEvent::MouseButtonDblClick:
-        case QEvent::MouseButtonRelease:
-        case QEvent::ContextMenu:
-        case QEvent::Drop:
+            event->accept();
+            return true;
         case QEvent::Close:
-            if (!takes(*event))
-                return false;
-            event->setAccepted(event->type() != QEvent::Close && event->type() != QEvent::Drop);
+        case QEvent::DragEnter:
+        case QEvent::DragMove:
+        case QEvent::Drop:
+            event->ignore();
             return true;
         default:
-            return false;
+            return event->isInputEvent();
         }
-    }
-    // Questions that follow from the work run in event loops of their own.
-    void timerEvent(QTimerEvent*) override
-    {
-        if (running_ > 0 || QThread::currentThread()->loopLevel() > level_)
-            return;
-        wait_.stop();
-        deliver();
-        deleteLater();
     }
 
 private:
-    Keeper() : field_(QApplication::focusWidget()), text_(text_in(field_))
+    // Nobody answers a question by a space in the middle of a sentence.
+    bool answers_blindly(const QEvent& event) const
     {
-        last_.start();
-        qApp->installEventFilter(this);
-    }
-    static QPointer<Keeper>& of(const QWidget* in_front)
-    {
-        static std::map<const QWidget*, QPointer<Keeper>> keepers;
-        return keepers[in_front];
-    }
-    bool takes(const QEvent& event)
-    {
-        if (QApplication::activeModalWidget() == in_front_) {
-            if (running_ == 0)
-                deliver(); // before what comes now
-            return running_ > 0;
-        }
-        // Nobody answers a question by a space in the middle of a sentence.
-        const bool is_key = event.type() == QEvent::KeyPress || event.type() == QEvent::ShortcutOverride;
-        return is_key && is_text(static_cast<const QKeyEvent&>(event)) && !last_.hasExpired(PAUSE_MS);
+        return event.type() == QEvent::KeyPress && is_text(static_cast<const QKeyEvent&>(event))
+            && !pause_.hasExpired() && !text_in(QApplication::focusWidget()).isValid();
     }
     // As if it were typed now, up to the first key or click that leads elsewhere: what follows was meant for
     // there.
-    void deliver()
+    void deliver() const
     {
-        if (of(in_front_) == this)
-            of(in_front_).clear(); // the field changes now
-        const auto input = std::exchange(input_, {});
         if (!field_ || !field_->isVisible() || field_->window()->focusWidget() != field_
             || text_in(field_) != text_)
             return; // another document may be shown by now
-        for (const auto& event : input) {
+        for (const auto& event : input_) {
             auto* field = field_ ? field_->window()->focusWidget() : nullptr; // another one after Tab
-            if (!text_in(field).isValid() || event->type() == QEvent::MouseButtonPress)
+            if (!text_in(field).isValid() || !is_typed_in(*field, *event))
                 return;
-            if (event->type() == QEvent::KeyPress) {
-                const auto& key = static_cast<const QKeyEvent&>(*event);
-                if (!is_text(key) && means_nothing(key))
-                    continue;
-                if (!is_typed_in(*field, key))
-                    return;
-            }
             QCoreApplication::sendEvent(field, event.get());
         }
     }
 
+    static inline const TypingOn* current_ = nullptr;
     const QPointer<QWidget> field_;
     const QVariant text_; // of the field, as it stood
-    const QWidget* in_front_ = QApplication::activeModalWidget();
     std::vector<std::unique_ptr<QEvent>> input_;
-    QElapsedTimer last_; // key
-    int running_ = 0;
-    int level_ = 0; // of the event loop in which the work began
-    QBasicTimer wait_;
+    QDeadlineTimer pause_{PAUSE_MS};
 };
 
-TypingOn::TypingOn() : keeper_(Keeper::begin()) { }
-
-TypingOn::~TypingOn()
-{
-    keeper_.end();
 }
 
 void press_on_save_key(QPushButton* button, QWidget* form)
@@ -185,6 +141,11 @@ void press_on_save_key(QPushButton* button, QWidget* form)
         const TypingOn typing_on;
         button->click();
     });
+}
+
+bool is_typed_on()
+{
+    return TypingOn::keeps_keyboard();
 }
 
 }
