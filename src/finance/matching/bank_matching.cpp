@@ -129,7 +129,7 @@ public:
             std::erase_if(transactions, may_pay_own);
     }
 
-    // The first that its customer may have sent for this document: just what it asks for, or any sum since
+    // The first that its customer may have sent for this document: just what it asks for, else any sum since
     // then that nothing else of his asks for. Who names another one that asks for his sum has paid that.
     const TransactionRow* find_sent_for(
         const std::string& id, std::span<const TransactionRow> transactions) const
@@ -137,12 +137,12 @@ public:
         const auto own = std::ranges::find(candidates_, id, &Candidate::id);
         if (own == candidates_.end())
             return nullptr;
-        const auto may_be_for_it = [&](const TransactionRow& transaction) {
+        const auto may_be_for_it = [&](const TransactionRow& transaction, bool is_exact) {
             const auto payment = side_of(transaction);
-            if (!has_sent(*own, payment))
+            if (own->asks_for(payment) != is_exact || !has_sent(*own, payment))
                 return false;
             const auto named = numbers_.find(transaction.purpose);
-            if (own->asks_for(payment))
+            if (is_exact)
                 return std::ranges::none_of(
                     named, [&](size_t place) { return candidates_[place].asks_for(payment); });
             return !is_trifle(transaction.open_cents()) && named.empty()
@@ -151,8 +151,11 @@ public:
                        return candidate.asks_for(payment) && has_sent(candidate, payment);
                    });
         };
-        const auto found = std::ranges::find_if(transactions, may_be_for_it);
-        return found == transactions.end() ? nullptr : &*found;
+        for (const bool is_exact : {true, false})
+            for (const auto& transaction : transactions)
+                if (may_be_for_it(transaction, is_exact))
+                    return &transaction;
+        return nullptr;
     }
 
 private:
@@ -215,7 +218,8 @@ using Contacts = std::unordered_map<std::string, Contact>; // by number
 std::string agent_of(const parties::Customer& customer)
 {
     constexpr std::string_view CARE_OF = "c/o";
-    for (const auto* line : {&customer.address_addition, &customer.department, &customer.name})
+    for (const auto* line :
+        {&customer.address_addition, &customer.department, &customer.name, &customer.street})
         if (const auto found = to_lower(*line).find(CARE_OF); found != std::string::npos)
             return to_lower(*line).substr(found + CARE_OF.size());
     return {};

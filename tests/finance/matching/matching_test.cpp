@@ -211,6 +211,11 @@ TEST_F(Matching, FindsThePaymentOfWhoPaysForTheCustomer)
             {.customer_number = "K-7", .name = "WEG Hafenweg 7", .address_addition = addition});
         EXPECT_EQ(find_waiting_payment(store_, repository_, item).has_value(), found) << addition;
     }
+    book(50,
+        {{"purpose", "Reparatur"}, {"counterparty_name", "Hausverwaltung Brückner GmbH"},
+            {"booking_date", "2026-12-31"}});
+    EXPECT_EQ(find_waiting_payment(store_, repository_, item).value().amount, 119)
+        << "rather than a newer one of another sum";
 }
 
 // Many only archive what was paid, and link nothing.
