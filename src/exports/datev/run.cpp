@@ -262,7 +262,7 @@ void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>&
         warn(EXPORTED_AGAIN,
             fmt::format(
                 "{} von {} Rechnungen standen schon in einem früheren Export. Wer beide Stapel einliest, "
-                "bucht sie doppelt.",
+                "bucht sie doppelt: Bitte sagen Sie es Ihrem Steuerberater.",
                 again, documents_.size()),
             "date_range");
 }
@@ -462,7 +462,7 @@ void DatevExport::add_dunning_fees(const std::unordered_set<std::string>& export
     if (again > 0)
         warn(EXPORTED_AGAIN,
             fmt::format("{} von {} Mahngebühren standen schon in einem früheren Export. Wer beide Stapel "
-                        "einliest, bucht sie doppelt.",
+                        "einliest, bucht sie doppelt: Bitte sagen Sie es Ihrem Steuerberater.",
                 again, dunning_fees_.size()),
             "date_range");
     if (!late.empty())

@@ -159,9 +159,9 @@ std::vector<std::string> left_between_packages(const ExportJob& job)
     add(left_payments(before, packages), "Bankbuchung", "en");
     if (counts.empty())
         return {};
-    return {fmt::format(
-        "In keinem Paket stehen vom {} bis {}: {}. Bitte für diese Zeit noch ein Paket erzeugen.",
-        to_german(*parse_date(*days.begin())), to_german(*parse_date(*days.rbegin())), join(counts, ", "))};
+    const auto shown = [](const std::string& day) { return to_german(*parse_date(day)); };
+    return {fmt::format("In keinem Paket stehen vom {}{}: {}. Bitte für diese Zeit noch ein Paket erzeugen.",
+        shown(*days.begin()), days.size() > 1 ? " bis " + shown(*days.rbegin()) : "", join(counts, ", "))};
 }
 
 }

@@ -221,7 +221,8 @@ TEST_F(PackagesTest, ExpectNothingOfACompanyThatHadNone)
     missing_in("2026-04-01", "2026-04-30", "A");
     book(119);
     EXPECT_THAT(missing_in("2026-05-01", "2026-05-31", "B"), IsEmpty());
-    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31", "A"), ElementsAre(HasSubstr("1 Bankbuchung")));
+    EXPECT_THAT(missing_in("2026-05-01", "2026-05-31", "A"),
+        ElementsAre(HasSubstr("stehen vom 20.04.2026: 1 Bankbuchung.")));
 }
 
 TEST_F(PackagesTest, NameDamagedFiles)
