@@ -107,7 +107,7 @@ std::string given_or_billed_twice(const InvoiceAmongOthers& all, const Json& ord
         if (repeats(all.invoice, invoice))
             repeated.push_back(all.rows[all.standing(place)].number);
         if (discount.empty())
-            discount = discount_given_twice(all.invoice, invoice);
+            discount = discount_given_twice(order, all.invoice, invoice);
     }
     if (billed <= ordered)
         return discount;

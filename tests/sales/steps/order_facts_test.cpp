@@ -111,6 +111,11 @@ TEST_F(OrderFacts, ADiscountInEurosIsGivenOnce)
         HasSubstr("Auftragsbestätigung AB-1 enthält schon denselben Rabatt von 50,00 EUR"));
     store(part(first, "RE-1", 5), "RE-1");
     EXPECT_THAT(facts(part(first, "RE-2", 4)), HasSubstr("Rechnung RE-1 enthält schon denselben Rabatt"));
+    auto shared = first;
+    shared["allowances"]
+        = paper("OC", 10, Json::array({test::item("amount", 10, "95", 0, "Z")}))["allowances"];
+    store(part(shared, "RE-2", 1), "RE-2");
+    EXPECT_EQ(facts(part(shared, "RE-3", 1)), "") << "each invoice bears its part";
 
     const auto in_percent
         = store(paper("OFFER", 10, Json::array({test::item("percent", 5, "95", 0, "Z")})), "AN-2");
