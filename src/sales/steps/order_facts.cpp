@@ -95,27 +95,34 @@ std::vector<BilledPart> billed_parts(const InvoiceAmongOthers& all)
     return parts;
 }
 
-// An order can be turned into invoices again and again: for its parts, by the month, or by mistake.
+// An order can be turned into invoices again and again: for its parts, by the month, for each visit, or by
+// mistake.
 std::string given_or_billed_twice(const InvoiceAmongOthers& all, const Json& order)
 {
     const auto ordered = std::llround(number_at(order, "amounts.total_gross") * 100);
     auto billed = signed_cents(all.own, all.own.amount);
-    std::vector<std::string> repeated;
+    const auto parts = billed_parts(all);
     std::string discount;
-    for (const auto& [place, invoice] : billed_parts(all)) {
+    for (const auto& [place, invoice] : parts) {
         billed += all.sum_of(place);
-        if (repeats(all.invoice, invoice))
-            repeated.push_back(all.rows[all.standing(place)].number);
         if (discount.empty())
             discount = discount_given_twice(order, all.invoice, invoice);
     }
     if (billed <= ordered)
         return discount;
-    return repeated.size() != 1 || 2 * billed <= 3 * ordered // who has done it twice means it
+    const auto find_repeated = [&](const Json& invoice) {
+        return std::ranges::find_if(parts, [&](const BilledPart& part) {
+            return &part.invoice != &invoice && repeats(invoice, part.invoice);
+        });
+    };
+    const auto repeated = find_repeated(all.invoice);
+    return repeated == parts.end() || 2 * billed <= 3 * ordered
+            || std::ranges::any_of(parts, // who has done it before means it
+                [&](const BilledPart& part) { return find_repeated(part.invoice) != parts.end(); })
         ? std::string()
         : fmt::format("Derselbe Auftrag ist mit der Rechnung {} schon berechnet. Der Kunde müsste beide "
                       "bezahlen. Ist diese hier überflüssig, löschen Sie bitte den Entwurf.",
-            repeated.front());
+            all.rows[all.standing(repeated->place)].number);
 }
 
 Facts facts_of_order(const InvoiceAmongOthers& all)

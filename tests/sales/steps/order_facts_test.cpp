@@ -84,6 +84,17 @@ TEST_F(OrderFacts, AnOrderIsBilledOnce)
     EXPECT_EQ(facts(next(order, "INVOICE", "RE-2")), "") << "in place of the one that was wrong";
 }
 
+TEST_F(OrderFacts, AnOrderMayMeanEachVisit)
+{
+    const auto order = store(paper("OC"), "AB-1");
+    const auto visit = [&](const char* number, const char* day) { return part(order, number, 10, day); };
+    store(visit("RE-1", "2026-01-05"), "RE-1");
+    EXPECT_THAT(facts(visit("RE-2", "2026-01-19")), HasSubstr("Derselbe Auftrag"));
+    store(visit("RE-2", "2026-01-19"), "RE-2");
+    store(visit("RE-3", "2026-02-02"), "RE-3");
+    EXPECT_EQ(facts(visit("RE-4", "2026-02-16")), "") << "two each month, as before";
+}
+
 TEST_F(OrderFacts, AnOrderIsBilledInParts)
 {
     const auto order = store(paper("OC"), "AB-1");
