@@ -47,9 +47,10 @@ std::vector<double> discounts_in_money(const Json& document)
 
 std::string fault_of_source(const Json& source)
 {
-    return has_ended(source) ? fmt::format("{}, woraus dieses Dokument entstanden ist, hat den Status „{}“.",
-               name_of(source), get_status_label(document_status(source)))
-                             : std::string();
+    return !has_ended(source) ? std::string()
+                              : fmt::format("{} hat inzwischen den Status „{}“. Daraus ist dieses Dokument "
+                                            "entstanden: Ist es überflüssig, löschen Sie bitte den Entwurf.",
+                                  name_of(source), get_status_label(document_status(source)));
 }
 
 std::string discount_given_twice(const Json& source, const Json& document, const Json& other)

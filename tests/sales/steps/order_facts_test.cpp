@@ -143,8 +143,9 @@ TEST_F(OrderFacts, ADraftMayBeOlderThanTheEndOfItsOrder)
         set_status(document, status);
         repository_.save_document_snapshot(document, {.changes_status = true});
     }
-    EXPECT_THAT(facts(next(offer, "OC", "AB-2")), HasSubstr("Angebot AN-1, woraus dieses Dokument"));
-    EXPECT_THAT(facts(next(order, "INVOICE", "RE-1")), HasSubstr("hat den Status „Storniert“"));
+    EXPECT_THAT(
+        facts(next(offer, "OC", "AB-2")), HasSubstr("Angebot AN-1 hat inzwischen den Status „Abgelehnt“"));
+    EXPECT_THAT(facts(next(order, "INVOICE", "RE-1")), HasSubstr("den Status „Storniert“"));
 }
 
 TEST_F(OrderFacts, ACopyTellsWhatWasTypedForTheLastJob)
