@@ -35,15 +35,16 @@ std::optional<bool> is_same(const Json& one, const Json& other, const char* path
 }
 
 // The confirmation of a changed order is a copy of the former one, and in its thread. So is one that was
-// copied for the next job: that one is for another order, project or house.
+// copied for the next job: that one is for another order, project or house. Either way
+// the first order owes nothing of what its copy asks for.
 bool is_same_job(const Json& one, const Json& other)
 {
     constexpr std::array JOB{
         "reference.purchase_order_ref", "reference.project_reference", "delivery.street"};
     return is_same_order(one, other)
-        || (is_same(one, other, "doc.thread_id") == true && std::ranges::none_of(JOB, [&](const char* path) {
-               return is_same(one, other, path) == false;
-           }));
+        || (flag_at(one, "meta.workflow_link_context.is_copy") && is_same(one, other, "doc.thread_id") == true
+            && std::ranges::none_of(
+                JOB, [&](const char* path) { return is_same(one, other, path) == false; }));
 }
 
 // A supplement has an order of its own, but bears what its customer calls the first one. Who has two jobs at
