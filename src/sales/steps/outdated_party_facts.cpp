@@ -38,9 +38,13 @@ std::vector<std::string> facts_of_outdated_parties(const SalesRepository& reposi
     const auto document = load_form(invoice);
     const auto customer = customer_since(&store, document);
     auto company = company_since(&store, document);
-    if (corrects_another(document.form)) // it is taxed as that one was
-        std::erase_if(
-            company.outdated, [](const OutdatedValue& each) { return each.value == PartyValue::taxation; });
+    if (corrects_another(document.form)) { // it is taxed as that one was, and no successor may write it
+        const bool is_former_owners
+            = company.now && is_other_taxpayer(document.parties.company, company.now->form);
+        std::erase_if(company.outdated, [&](const OutdatedValue& each) {
+            return is_former_owners || each.value == PartyValue::taxation;
+        });
+    }
     std::vector<std::string> facts;
     if (!customer.outdated.empty())
         facts.push_back(tell(trimmed(customer.now->form.name), customer.outdated, "„Kunde“ den Kunden"));
