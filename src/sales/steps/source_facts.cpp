@@ -52,12 +52,14 @@ std::string fault_of_source(const Json& source)
                              : std::string();
 }
 
-std::string discount_given_twice(const Json& document, const Json& other)
+std::string discount_given_twice(const Json& source, const Json& document, const Json& other)
 {
+    const auto given = discounts_in_money(source);
     const auto [here, there] = std::pair(discounts_in_money(document), discounts_in_money(other));
-    const auto twice = std::ranges::find_if(
-        here, [&](double discount) { return std::ranges::count(there, discount) > 0; });
-    return twice == here.end()
+    const auto twice = std::ranges::find_if(given, [&](double discount) {
+        return std::ranges::count(here, discount) > 0 && std::ranges::count(there, discount) > 0;
+    });
+    return twice == given.end()
         ? std::string()
         : fmt::format("{} enthält schon denselben Rabatt von {} {}. Soll der Kunde ihn nur einmal bekommen, "
                       "löschen Sie ihn bitte hier: im Dokumenteditor unter „Rabatte/Zuschläge“.",
@@ -76,7 +78,7 @@ std::vector<std::string> confirmation_facts(const SalesRepository& repository, c
         if (next.linked_doc_type == DocumentType::OC && next.linked_doc_id != own && given_twice.empty())
             if (const auto other = repository.load_document(DocumentType::OC, next.linked_doc_id);
                 other && stands(*other))
-                given_twice = discount_given_twice(confirmation, *other);
+                given_twice = discount_given_twice(*offer, confirmation, *other);
     std::vector facts{fault_of_source(*offer), given_twice};
     std::erase(facts, std::string());
     return facts;
