@@ -18,7 +18,6 @@ namespace {
 struct TypedForJob {
     const char* name;
     std::string text;
-    std::string job;
     std::set<std::string> jobs = {}; // in which it stands as well
 };
 
@@ -32,15 +31,16 @@ std::string place_of_delivery(const Json& invoice)
     return join(parts, ", ");
 }
 
-// The next order is often a copy of the last, in its thread, and for the same place.
-std::array<TypedForJob, 3> typed_for_job(const Json& invoice, const std::string& id)
+std::array<TypedForJob, 3> typed_for_job(const Json& invoice)
 {
-    const auto thread = text_or(trimmed_at(invoice, "doc.thread_id"), id);
-    const auto order
-        = text_or(first_text(invoice, {"reference.source_oc_id", "reference.source_offer_id"}), thread);
-    return {{{"Bestellung", trimmed_at(invoice, "reference.purchase_order_ref"), order},
-        {"Projekt", trimmed_at(invoice, "reference.project_reference"), order},
-        {"Lieferung an", place_of_delivery(invoice), thread}}};
+    return {{{"Bestellung", trimmed_at(invoice, "reference.purchase_order_ref")},
+        {"Projekt", trimmed_at(invoice, "reference.project_reference")},
+        {"Lieferung an", place_of_delivery(invoice)}}};
+}
+
+std::string order_of(const Json& invoice)
+{
+    return first_text(invoice, {"reference.source_oc_id", "reference.source_offer_id"});
 }
 
 // Whoever has asked for a down payment goes on with that job.
@@ -60,20 +60,23 @@ std::vector<std::string> bills_of_customer(const InvoiceAmongOthers& all)
 // own.
 Facts former_job_facts(const InvoiceAmongOthers& all)
 {
-    auto typed = typed_for_job(all.invoice, all.own.id);
+    auto typed = typed_for_job(all.invoice);
+    const auto order = order_of(all.invoice);
+    if (!order.empty())
+        typed.back().text.clear(); // the next one is often for the same place
     if (!flag_at(all.invoice, "meta.workflow_link_context.is_copy") || all.names_another()
         || std::ranges::all_of(typed, &std::string::empty, &TypedForJob::text))
         return {};
     read_documents(all.repository, DocumentType::INVOICE, bills_of_customer(all),
         [&](const std::string& id, const Json& other) {
-            const auto others = typed_for_job(other, id);
+            const auto others = typed_for_job(other);
             for (size_t i = 0; i < typed.size(); ++i)
                 if (typed[i].text == others[i].text)
-                    typed[i].jobs.insert(others[i].job);
+                    typed[i].jobs.insert(text_or(order_of(other), id));
         });
     std::string lines;
-    for (const auto& [name, text, job, jobs] : typed)
-        if (!text.empty() && jobs.size() == 1 && !jobs.contains(job))
+    for (const auto& [name, text, jobs] : typed)
+        if (!text.empty() && jobs.size() == 1 && !jobs.contains(order))
             lines += fmt::format("• {}: {}\n", name, text);
     return lines.empty()
         ? Facts()
