@@ -180,7 +180,14 @@ TEST_F(IssuingFacts, ADeductedDownPaymentKeepsItsTax)
         AllOf(HasSubstr(
                   "AR-1 stecken 0,00 EUR Umsatzsteuer, im Dokumenteditor unter „Abschläge“ sind es 79,83"),
             HasSubstr("AR-2 stecken 40,00 EUR")));
-    EXPECT_EQ(facts_of({{"500", "AR-1", "0"}, {"321", "AR-2", "7"}, {"119", "AR-2", "19"}}), "");
+    const std::vector<std::array<const char*, 3>> right{
+        {"500", "AR-1", "0"}, {"321", "AR-2", "7"}, {"119", "AR-2", "19"}};
+    EXPECT_EQ(facts_of(right), "");
+    auto cancellation = naming(mixed, "AR-2");
+    cancellation.doc_number = "ST-2";
+    cancellation.invoice_variant = "CANCELLATION_INVOICE";
+    issue(cancellation);
+    EXPECT_THAT(facts_of(right), AllOf(HasSubstr("AR-2 ist storniert"), Not(HasSubstr("Umsatzsteuer"))));
 }
 
 TEST_F(IssuingFacts, ASuccessorChangesNoInvoiceOfTheFormerOwner)
