@@ -3,7 +3,7 @@
 #include "database/store.h"
 #include "foundation/text.h"
 #include "sales/form/named_invoice.h"
-#include "sales/form/outdated_parties.h"
+#include "sales/parties/change/outdated_parties.h"
 #include "sales/store/sales_repository.h"
 
 #include <fmt/format.h>
