@@ -133,4 +133,5 @@ void fill_company(PartyForms& forms, const PresentCompany& company)
     forms.seller_profile = forms.active_company_profile_label = company.profile;
     forms.active_company_profile_id = company.id;
 }
+
 }

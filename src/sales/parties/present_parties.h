@@ -46,4 +46,5 @@ parties::PartyKey company_key(const PartyForms& forms);
 
 void fill_customer(PartyForms& forms, const PresentCustomer& customer);
 void fill_company(PartyForms& forms, const PresentCompany& company);
+
 }

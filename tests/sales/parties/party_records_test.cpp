@@ -77,5 +77,6 @@ TEST(LeitwegId, IsKnownByItsSchemeFirst)
     EXPECT_FALSE(is_leitweg_id("04", ""));
     EXPECT_FALSE(is_leitweg_id("", "0204"));
 }
+
 }
 }

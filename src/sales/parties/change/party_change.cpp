@@ -222,4 +222,5 @@ const EditorForm* FormerParties::replace(
     const auto own = find(by);
     return own == list.end() ? nullptr : &own->form;
 }
+
 }

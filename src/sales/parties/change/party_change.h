@@ -43,4 +43,5 @@ private:
     List countries_;
     List companies_;
 };
+
 }

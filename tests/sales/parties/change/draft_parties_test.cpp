@@ -90,6 +90,7 @@ protected:
     EditorForm form_; // of a document that was written for K1 by Nord some time ago
     PartyForms parties_;
 };
+
 }
 
 TEST_F(DraftParties, NoDocumentShowsPartsOfTwo)
@@ -194,4 +195,5 @@ TEST_F(DraftParties, ASmallBusinessLeavesNoUntaxedPositionBehind)
     EXPECT_EQ(form_.positions.front().vat_category, "S");
     EXPECT_TRUE(is_missing(form_.allowances[0], "tax_rate"));
 }
+
 }
