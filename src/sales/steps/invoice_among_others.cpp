@@ -12,7 +12,6 @@
 #include <array>
 #include <cmath>
 #include <fmt/format.h>
-#include <map>
 
 namespace orvedo::sales {
 
@@ -132,6 +131,20 @@ std::vector<Place> InvoiceAmongOthers::deducted_by(Place chain) const
     return found;
 }
 
+bool InvoiceAmongOthers::still_deducts(Place by) const
+{
+    return stands(by) && !is_corrected(by) && rows[by].variant != "CANCELLATION_INVOICE";
+}
+
+std::map<Place, long long> InvoiceAmongOthers::deducted() const
+{
+    std::map<Place, long long> deducted;
+    for (const auto& payment : own.deducted)
+        if (const auto place = find(issued, payment); place && !is_refund(rows[*place]))
+            deducted[chain_of(*place)] += std::llround(payment.gross * 100);
+    return deducted;
+}
+
 std::vector<Place> InvoiceAmongOthers::of_same_order(
     const std::function<bool(Place)>& fits, SameOrder certainty) const
 {
@@ -169,6 +182,14 @@ std::string InvoiceAmongOthers::other_customer(Place place) const
     return is_same_customer(row) ? std::string()
                                  : fmt::format("Die Rechnung {} ging an {}, diese hier geht an {}.",
                                      row.number, row.customer, own.customer);
+}
+
+bool is_discounted(const ArchiveRow& row, long long asked, long long cents)
+{
+    return std::ranges::any_of(row.cash_discounts, [&](const CashDiscount& each) {
+        const auto base = each.base > 0 ? each.base * 100 : static_cast<double>(asked);
+        return std::abs(asked - std::llround(base * each.percent / 100) - cents) <= 1;
+    });
 }
 
 std::string money(long long cents, const std::string& currency)

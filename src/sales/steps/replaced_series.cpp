@@ -3,7 +3,7 @@
 #include "database/connection.h"
 #include "foundation/json_access.h"
 #include "sales/form/form_load.h"
-#include "sales/form/present_parties.h"
+#include "sales/parties/present_parties.h"
 #include "sales/related/series.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"

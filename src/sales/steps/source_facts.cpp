@@ -66,7 +66,7 @@ std::string discount_given_twice(const Json& source, const Json& document, const
             name_of(other), format_money(*twice), document_currency(document));
 }
 
-std::vector<std::string> confirmation_facts(const SalesRepository& repository, const Json& confirmation)
+Facts confirmation_facts(const SalesRepository& repository, const Json& confirmation)
 {
     const auto number = trimmed_at(confirmation, "reference.source_offer_id");
     const auto offer = number.empty() ? std::nullopt : repository.load_document(DocumentType::OFFER, number);
