@@ -3,8 +3,8 @@
 #include "sales/form/editor_form.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
-#include "sales/form/party_forms.h"
 #include "sales/form/snapshot_builder.h"
+#include "sales/parties/party_forms.h"
 
 #include <functional>
 #include <random>

@@ -21,7 +21,7 @@
 #include "sales/document/tax_hints.h"
 #include "sales/form/adjustments.h"
 #include "sales/form/form_load.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 #include "sales/worth/payment_means.h"
 #include "sales/worth/preceding.h"
 #include "sales/worth/settlement.h"

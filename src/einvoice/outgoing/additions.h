@@ -2,7 +2,7 @@
 
 #include "database/store.h"
 #include "sales/form/editor_form.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 
 // A final invoice stays as it is. What only its e-invoice needs can still be entered: the buyer's reference,
 // the electronic addresses, whom to ask, and a VAT id where the paper has none. These values are kept beside

@@ -1,7 +1,7 @@
 #include "exports/runs/known_customers.h"
 
 #include "foundation/text.h"
-#include "sales/form/party_records.h"
+#include "sales/parties/party_records.h"
 
 namespace orvedo::exports {
 

@@ -8,7 +8,7 @@
 #include "sales/document/document_facts.h"
 #include "sales/document/legal_name.h"
 #include "sales/document/lifecycle.h"
-#include "sales/form/outdated_parties.h"
+#include "sales/parties/change/outdated_parties.h"
 
 #include <algorithm>
 #include <fmt/format.h>

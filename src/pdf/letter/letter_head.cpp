@@ -4,7 +4,7 @@
 #include "pdf/letter/letter_parts.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/snapshot_model.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 
 #include <algorithm>
 #include <fmt/format.h>

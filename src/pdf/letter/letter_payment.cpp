@@ -3,7 +3,7 @@
 #include "pdf/letter/letter_parts.h"
 #include "pdf/letter/payment_context.h"
 #include "sales/document/document_facts.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 #include "sales/worth/payment_means.h"
 
 #include <fmt/format.h>

@@ -13,7 +13,7 @@
 #include "platform/file.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/stored_number.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 #include "sales/worth/payment_means.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #include "sales/form/document_source.h"
 #include "sales/form/editor_form.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 
 #include <functional>
 

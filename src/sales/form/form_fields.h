@@ -109,6 +109,12 @@ void for_each_value(Owner owner, const Act& act)
     walk(INVOICE_FIELDS);
 }
 
+// All values of that owner are those of `from`; a blank form has none.
+inline void take_values(EditorForm& form, Owner owner, const EditorForm& from = {})
+{
+    for_each_value(owner, [&](auto member) { form.*member = from.*member; });
+}
+
 struct DateField {
     std::string EditorForm::*member;
     const char* label; // as the form names it

@@ -8,7 +8,6 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/form_fields.h"
-#include "sales/form/party_change.h"
 #include "sales/form/prepayments.h"
 #include "sales/rules/draft.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sales/form/editor_form.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 
 namespace orvedo::sales {
 

@@ -10,7 +10,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/form/adjustments.h"
 #include "sales/form/prepayments.h"
-#include "sales/form/present_parties.h"
+#include "sales/parties/present_parties.h"
 #include "sales/worth/archive_row.h"
 #include "sales/worth/payment_means.h"
 

@@ -2,7 +2,7 @@
 
 #include "foundation/time.h"
 #include "sales/form/editor_form.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 
 #include <filesystem>
 #include <initializer_list>

@@ -4,7 +4,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/form/adjustments.h"
 #include "sales/form/form_load.h"
-#include "sales/form/party_change.h"
+#include "sales/form/form_taxes.h"
 
 #include <algorithm>
 

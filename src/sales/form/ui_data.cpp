@@ -5,7 +5,7 @@
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/stored_number.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 
 namespace orvedo::sales {
 

@@ -1,5 +1,5 @@
 #include "foundation/text.h"
-#include "sales/form/outdated_parties.h"
+#include "sales/parties/change/outdated_parties.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
 #include "sales/store/sales_repository.h"

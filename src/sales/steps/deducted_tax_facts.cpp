@@ -45,9 +45,10 @@ Facts deducted_tax_facts(const InvoiceAmongOthers& all)
         return {};
     Facts facts;
     for (const auto& [chain, deducted] : deducted_by_chain(all)) {
-        const auto charged = all.sum_of(chain, &ArchiveRow::tax);
-        const bool is_whole = std::abs(deducted.gross - all.sum_of(chain)) <= 1;
-        if (std::abs(deducted.tax - charged) <= deducted.rows
+        const auto charged = all.sum_of(chain, &ArchiveRow::tax), asked = all.sum_of(chain);
+        const bool is_whole = std::abs(deducted.gross - asked) <= 1;
+        if (asked <= 0 // cancelled: nothing of it can be deducted
+            || std::abs(deducted.tax - charged) <= deducted.rows
             || (charged != 0 && !is_whole)) // a part may be that of one rate
             continue;
         const auto& row = all.rows[all.standing(chain)];

@@ -5,6 +5,8 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/form_fields.h"
+#include "sales/form/form_taxes.h"
 #include "sales/form/form_texts.h"
 #include "sales/form/named_invoice.h"
 #include "sales/store/preceding_invoice.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sales/form/editor_state.h"
-#include "sales/form/party_change.h"
+#include "sales/parties/change/party_change.h"
 
 #include <functional>
 #include <optional>

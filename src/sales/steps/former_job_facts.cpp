@@ -38,6 +38,11 @@ std::array<TypedForJob, 3> typed_for_job(const Json& invoice)
         {"Lieferung an", place_of_delivery(invoice)}}};
 }
 
+std::string order_of(const Json& invoice)
+{
+    return first_text(invoice, {"reference.source_oc_id", "reference.source_offer_id"});
+}
+
 // Whoever has asked for a down payment goes on with that job.
 std::vector<std::string> bills_of_customer(const InvoiceAmongOthers& all)
 {
@@ -49,11 +54,6 @@ std::vector<std::string> bills_of_customer(const InvoiceAmongOthers& all)
     return ids;
 }
 
-std::string job_of(const Json& invoice, const std::string& id)
-{
-    return text_or(trimmed_at(invoice, "doc.thread_id"), id);
-}
-
 }
 
 // A copy for the same customer brings along what was typed for the last job. What stands in several is his
@@ -61,6 +61,9 @@ std::string job_of(const Json& invoice, const std::string& id)
 Facts former_job_facts(const InvoiceAmongOthers& all)
 {
     auto typed = typed_for_job(all.invoice);
+    const auto order = order_of(all.invoice);
+    if (!order.empty())
+        typed.back().text.clear(); // the next one is often for the same place
     if (!flag_at(all.invoice, "meta.workflow_link_context.is_copy") || all.names_another()
         || std::ranges::all_of(typed, &std::string::empty, &TypedForJob::text))
         return {};
@@ -69,11 +72,11 @@ Facts former_job_facts(const InvoiceAmongOthers& all)
             const auto others = typed_for_job(other);
             for (size_t i = 0; i < typed.size(); ++i)
                 if (typed[i].text == others[i].text)
-                    typed[i].jobs.insert(job_of(other, id));
+                    typed[i].jobs.insert(text_or(order_of(other), id));
         });
     std::string lines;
     for (const auto& [name, text, jobs] : typed)
-        if (!text.empty() && jobs.size() == 1 && !jobs.contains(job_of(all.invoice, all.own.id)))
+        if (!text.empty() && jobs.size() == 1 && !jobs.contains(order))
             lines += fmt::format("• {}: {}\n", name, text);
     return lines.empty()
         ? Facts()

@@ -12,7 +12,6 @@
 #include <array>
 #include <cmath>
 #include <fmt/format.h>
-#include <map>
 
 namespace orvedo::sales {
 
@@ -35,15 +34,16 @@ std::optional<bool> is_same(const Json& one, const Json& other, const char* path
 }
 
 // The confirmation of a changed order is a copy of the former one, and in its thread. So is one that was
-// copied for the next job: that one is for another order, project or house.
+// copied for the next job: that one is for another order, project or house. Either way
+// the first order owes nothing of what its copy asks for.
 bool is_same_job(const Json& one, const Json& other)
 {
     constexpr std::array JOB{
         "reference.purchase_order_ref", "reference.project_reference", "delivery.street"};
     return is_same_order(one, other)
-        || (is_same(one, other, "doc.thread_id") == true && std::ranges::none_of(JOB, [&](const char* path) {
-               return is_same(one, other, path) == false;
-           }));
+        || (flag_at(one, "meta.workflow_link_context.is_copy") && is_same(one, other, "doc.thread_id") == true
+            && std::ranges::none_of(
+                JOB, [&](const char* path) { return is_same(one, other, path) == false; }));
 }
 
 // A supplement has an order of its own, but bears what its customer calls the first one. Who has two jobs at
@@ -131,6 +131,20 @@ std::vector<Place> InvoiceAmongOthers::deducted_by(Place chain) const
     return found;
 }
 
+bool InvoiceAmongOthers::still_deducts(Place by) const
+{
+    return stands(by) && !is_corrected(by) && rows[by].variant != "CANCELLATION_INVOICE";
+}
+
+std::map<Place, long long> InvoiceAmongOthers::deducted() const
+{
+    std::map<Place, long long> deducted;
+    for (const auto& payment : own.deducted)
+        if (const auto place = find(issued, payment); place && !is_refund(rows[*place]))
+            deducted[chain_of(*place)] += std::llround(payment.gross * 100);
+    return deducted;
+}
+
 std::vector<Place> InvoiceAmongOthers::of_same_order(
     const std::function<bool(Place)>& fits, SameOrder certainty) const
 {
@@ -168,6 +182,14 @@ std::string InvoiceAmongOthers::other_customer(Place place) const
     return is_same_customer(row) ? std::string()
                                  : fmt::format("Die Rechnung {} ging an {}, diese hier geht an {}.",
                                      row.number, row.customer, own.customer);
+}
+
+bool is_discounted(const ArchiveRow& row, long long asked, long long cents)
+{
+    return std::ranges::any_of(row.cash_discounts, [&](const CashDiscount& each) {
+        const auto base = each.base > 0 ? each.base * 100 : static_cast<double>(asked);
+        return std::abs(asked - std::llround(base * each.percent / 100) - cents) <= 1;
+    });
 }
 
 std::string money(long long cents, const std::string& currency)

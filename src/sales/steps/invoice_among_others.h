@@ -5,6 +5,7 @@
 #include "sales/worth/invoice_finder.h"
 
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -51,6 +52,10 @@ struct InvoiceAmongOthers {
     // Invoices that stand and deduct something of that chain. A later down payment may contain an earlier
     // one.
     std::vector<Place> deducted_by(Place chain) const;
+    // What it deducts counts still, once this invoice is issued.
+    bool still_deducts(Place by) const;
+    // What this invoice deducts, in cents by the chain that asked for it.
+    std::map<Place, long long> deducted() const;
     // Issued invoices to the same customer for the same order. Only those that fit are read.
     std::vector<Place> of_same_order(
         const std::function<bool(Place)>& fits, SameOrder certainty = SameOrder::surely) const;
@@ -60,6 +65,8 @@ struct InvoiceAmongOthers {
     std::string other_customer(Place place) const;
 };
 
+// What came in is the sum that was asked for, less a discount which the invoice offers.
+bool is_discounted(const ArchiveRow& row, long long asked, long long cents);
 // "119,00 EUR", without a sign.
 std::string money(long long cents, const std::string& currency);
 

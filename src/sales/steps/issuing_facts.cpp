@@ -1,13 +1,31 @@
 #include "sales/steps/issuing_facts.h"
 
 #include "sales/steps/invoice_among_others.h"
-#include "sales/steps/outdated_party_facts.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
 
 #include <algorithm>
 
 namespace orvedo::sales {
+
+namespace {
+
+// As the user reads them, one after the other.
+constexpr Facts (*IN_ORDER[])(const InvoiceAmongOthers&) = {
+    claim_facts,
+    payment_facts,
+    company_facts,
+    order_facts,
+    former_job_facts,
+    down_payment_facts,
+    forgotten_payment_facts,
+    deducted_tax_facts,
+    tax_facts,
+    outdated_party_facts,
+    term_facts,
+};
+
+}
 
 Facts facts_before_issuing(const SalesRepository& repository, const Json& invoice)
 {
@@ -17,12 +35,10 @@ Facts facts_before_issuing(const SalesRepository& repository, const Json& invoic
     note_preceding_effect(db, stored);
     const InvoiceAmongOthers all(repository, stored);
     Facts facts;
-    for (auto& part : {claim_facts(all), company_facts(all), order_facts(all), former_job_facts(all),
-             down_payment_facts(all), deducted_tax_facts(all), tax_facts(all),
-             facts_of_outdated_parties(repository, stored), term_facts(all)})
-        for (auto& fact : part)
+    for (const auto part : IN_ORDER)
+        for (auto& fact : part(all))
             if (!fact.empty() && std::ranges::count(facts, fact) == 0)
-                facts.push_back(fact);
+                facts.push_back(std::move(fact));
     return facts;
 }
 

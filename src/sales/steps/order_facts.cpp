@@ -69,14 +69,25 @@ bool repeats(const Json& invoice, const Json& other)
         && service_period(invoice, "month") == service_period(other, "month");
 }
 
-constexpr const char* ORDER = "reference.source_oc_id";
+constexpr const char* CONFIRMATION = "reference.source_oc_id";
+
+// The confirmation, or the offer where nobody has written one.
+std::optional<Json> load_order(const InvoiceAmongOthers& all)
+{
+    for (const auto& [type, path] :
+        {std::pair(DocumentType::OC, CONFIRMATION), {DocumentType::OFFER, "reference.source_offer_id"}})
+        if (const auto number = trimmed_at(all.invoice, path); !number.empty())
+            return all.repository.load_document(type, number);
+    return std::nullopt;
+}
 
 struct BilledPart {
     Place place;
     Json invoice;
 };
 
-// What stands of the same order besides down payments, and is not deducted here.
+// What stands of the same order besides down payments, and is not deducted here. An offer can be accepted in
+// parts or again: each has a confirmation of its own.
 std::vector<BilledPart> billed_parts(const InvoiceAmongOthers& all)
 {
     std::set<Place> deducted;
@@ -87,11 +98,14 @@ std::vector<BilledPart> billed_parts(const InvoiceAmongOthers& all)
         return all.chain_of(place) == place && all.sum_of(place) > 0 && !deducted.contains(place)
             && all.rows[place].variant != "DOWN_PAYMENT";
     };
+    const auto own = trimmed_at(all.invoice, CONFIRMATION);
     std::vector<BilledPart> parts;
     for (const auto place : all.of_same_order(is_part))
-        if (auto invoice = all.repository.load_document(DocumentType::INVOICE, all.rows[place].id);
-            invoice && trimmed_at(*invoice, ORDER) == trimmed_at(all.invoice, ORDER))
-            parts.push_back({place, std::move(*invoice)});
+        if (auto invoice = all.repository.load_document(DocumentType::INVOICE, all.rows[place].id)) {
+            const auto confirmation = trimmed_at(*invoice, CONFIRMATION);
+            if (own.empty() || confirmation.empty() || confirmation == own)
+                parts.push_back({place, std::move(*invoice)});
+        }
     return parts;
 }
 
@@ -125,18 +139,6 @@ std::string given_or_billed_twice(const InvoiceAmongOthers& all, const Json& ord
             all.rows[all.standing(repeated->place)].number);
 }
 
-Facts facts_of_order(const InvoiceAmongOthers& all)
-{
-    const auto number = trimmed_at(all.invoice, ORDER);
-    const auto order = number.empty() || all.names_another()
-        ? std::nullopt
-        : all.repository.load_document(DocumentType::OC, number);
-    if (!order)
-        return {};
-    return {fault_of_source(*order),
-        all.own.variant == "DOWN_PAYMENT" ? std::string() : given_or_billed_twice(all, *order)};
-}
-
 // A series counts from its start, and that may be the day of the invoice that was marked for it.
 std::string billed_by_same_series(const InvoiceAmongOthers& all)
 {
@@ -162,10 +164,12 @@ std::string billed_by_same_series(const InvoiceAmongOthers& all)
 
 Facts order_facts(const InvoiceAmongOthers& all)
 {
-    auto facts = facts_of_order(all);
-    facts.insert(
-        facts.end(), {number_of_another_type(all), issued_from_same_draft(all), billed_by_same_series(all)});
-    return facts;
+    const auto order = all.names_another() ? std::nullopt : load_order(all);
+    auto billed = issued_from_same_draft(all);
+    if (billed.empty() && order && all.own.variant != "DOWN_PAYMENT") // else it is the same invoice
+        billed = given_or_billed_twice(all, *order);
+    return {order ? fault_of_source(*order) : std::string(), billed, number_of_another_type(all),
+        billed_by_same_series(all)};
 }
 
 }

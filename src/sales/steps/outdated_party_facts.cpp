@@ -1,9 +1,9 @@
-#include "sales/steps/outdated_party_facts.h"
-
 #include "database/store.h"
 #include "foundation/text.h"
 #include "sales/form/named_invoice.h"
-#include "sales/form/outdated_parties.h"
+#include "sales/parties/change/outdated_parties.h"
+#include "sales/steps/invoice_among_others.h"
+#include "sales/steps/issuing_facts.h"
 #include "sales/store/sales_repository.h"
 
 #include <fmt/format.h>
@@ -31,16 +31,21 @@ std::string tell(const std::string& party, const OutdatedValues& outdated, const
 
 }
 
-std::vector<std::string> facts_of_outdated_parties(const SalesRepository& repository, const Json& invoice)
+// Either may have changed since the draft was saved, and money would go to the former account.
+Facts outdated_party_facts(const InvoiceAmongOthers& all)
 {
     const database::SQLiteStore store(
-        repository.db_path(), {.read_only = true, .shared_mode = repository.shared_mode()});
-    const auto document = load_form(invoice);
+        all.repository.db_path(), {.read_only = true, .shared_mode = all.repository.shared_mode()});
+    const auto document = load_form(all.invoice);
     const auto customer = customer_since(&store, document);
     auto company = company_since(&store, document);
-    if (corrects_another(document.form)) // it is taxed as that one was
-        std::erase_if(
-            company.outdated, [](const OutdatedValue& each) { return each.value == PartyValue::taxation; });
+    if (corrects_another(document.form)) { // it is taxed as that one was, and no successor may write it
+        const bool is_former_owners
+            = company.now && is_other_taxpayer(document.parties.company, company.now->form);
+        std::erase_if(company.outdated, [&](const OutdatedValue& each) {
+            return is_former_owners || each.value == PartyValue::taxation;
+        });
+    }
     std::vector<std::string> facts;
     if (!customer.outdated.empty())
         facts.push_back(tell(trimmed(customer.now->form.name), customer.outdated, "„Kunde“ den Kunden"));

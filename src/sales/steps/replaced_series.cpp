@@ -3,7 +3,7 @@
 #include "database/connection.h"
 #include "foundation/json_access.h"
 #include "sales/form/form_load.h"
-#include "sales/form/present_parties.h"
+#include "sales/parties/present_parties.h"
 #include "sales/related/series.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
@@ -27,11 +27,11 @@ struct Recurring {
             positions.push_back(trimmed_at(line, "name"));
     }
 
-    // Two children who learn the same pay the same.
-    bool has_new_price(const Recurring& former) const
+    // Two children who learn the same pay the same, or less for the second.
+    bool has_higher_price(const Recurring& former) const
     {
         return means_the_same(customer, former.customer) && positions == former.positions
-            && amount != former.amount;
+            && amount > former.amount;
     }
 
     parties::PartyKey customer;
@@ -70,7 +70,7 @@ std::optional<Json> find_replaced_series(const SalesRepository& repository, cons
     const Recurring marked(*document);
     std::optional<Json> found;
     read_documents(repository, doc_type, sources, [&](const std::string& id, const Json& source) {
-        if (!found && marked.has_new_price(Recurring(source)))
+        if (!found && marked.has_higher_price(Recurring(source)))
             found = running.at(id);
     });
     return found;

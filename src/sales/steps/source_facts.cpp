@@ -55,19 +55,19 @@ std::string fault_of_source(const Json& source)
 
 std::string discount_given_twice(const Json& source, const Json& document, const Json& other)
 {
-    const auto promised = discounts_in_money(source);
+    const auto given = discounts_in_money(source);
     const auto [here, there] = std::pair(discounts_in_money(document), discounts_in_money(other));
-    const auto twice = std::ranges::find_if(promised, [&](double discount) {
+    const auto twice = std::ranges::find_if(given, [&](double discount) {
         return std::ranges::count(here, discount) > 0 && std::ranges::count(there, discount) > 0;
     });
-    return twice == promised.end()
+    return twice == given.end()
         ? std::string()
         : fmt::format("{} enthält schon denselben Rabatt von {} {}. Soll der Kunde ihn nur einmal bekommen, "
                       "löschen Sie ihn bitte hier: im Dokumenteditor unter „Rabatte/Zuschläge“.",
             name_of(other), format_money(*twice), document_currency(document));
 }
 
-std::vector<std::string> confirmation_facts(const SalesRepository& repository, const Json& confirmation)
+Facts confirmation_facts(const SalesRepository& repository, const Json& confirmation)
 {
     const auto number = trimmed_at(confirmation, "reference.source_offer_id");
     const auto offer = number.empty() ? std::nullopt : repository.load_document(DocumentType::OFFER, number);

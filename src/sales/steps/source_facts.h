@@ -1,23 +1,18 @@
 #pragma once
 
-#include "foundation/json.h"
+#include "sales/steps/issuing_facts.h"
 
-#include <string>
-#include <vector>
-
-// What a document has from the one that it was made from. German sentences, empty where all is well.
+// Facts about the offer or order that a document was made from.
 namespace orvedo::sales {
-
-class SalesRepository;
 
 // A draft may be older than the end of its offer or order.
 std::string fault_of_source(const Json& source);
 
-// A discount in euros goes along into each document that is made from the same one. Whoever shares it out
-// gives each a part of it.
+// A discount in euros goes along into each document that is made from the same one. Who has shared it out
+// between them gives it once.
 std::string discount_given_twice(const Json& source, const Json& document, const Json& other);
 
-// What should be known before an order confirmation leaves the house.
-std::vector<std::string> confirmation_facts(const SalesRepository& repository, const Json& confirmation);
+// Before an order confirmation leaves the house.
+Facts confirmation_facts(const SalesRepository& repository, const Json& confirmation);
 
 }

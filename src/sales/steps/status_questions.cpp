@@ -53,8 +53,7 @@ std::string described(const SalesRepository& repository, const Json& document)
 
 }
 
-std::vector<std::string> facts_before_status(
-    const SalesRepository& repository, const Json& document, const std::string& to)
+Facts facts_before_status(const SalesRepository& repository, const Json& document, const std::string& to)
 {
     const auto from = normalize_status(document_status(document));
     const auto type = document_type(document);
@@ -63,8 +62,7 @@ std::vector<std::string> facts_before_status(
         return confirmation_facts(repository, document);
     if (from == to || type != DocumentType::INVOICE)
         return {};
-    auto facts = !is_issued(from) && is_issued(to) ? facts_before_issuing(repository, document)
-                                                   : std::vector<std::string>();
+    auto facts = !is_issued(from) && is_issued(to) ? facts_before_issuing(repository, document) : Facts();
     if (to == DocumentStatus::ARCHIVED)
         if (const auto open = open_claim(repository, snapshot_primary_id(document)); !open.empty())
             facts.push_back(fmt::format("Auf dieser Rechnung sind noch {} offen. Archiviert verschwindet sie "
@@ -74,8 +72,8 @@ std::vector<std::string> facts_before_status(
     return facts;
 }
 
-std::string question_before_status(const SalesRepository& repository, std::vector<std::string> facts,
-    const Json& document, const std::string& to)
+std::string question_before_status(
+    const SalesRepository& repository, Facts facts, const Json& document, const std::string& to)
 {
     const auto doc_type = document_type(document);
     const auto from = normalize_status(document_status(document));

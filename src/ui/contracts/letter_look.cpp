@@ -9,7 +9,7 @@
 #include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_load.h"
-#include "sales/form/present_parties.h"
+#include "sales/parties/present_parties.h"
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/look/qt_text.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "parties/party_list.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 
 #include <vector>
 

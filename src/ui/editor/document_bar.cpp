@@ -6,7 +6,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_rules.h"
-#include "sales/form/present_parties.h"
+#include "sales/parties/present_parties.h"
 #include "ui/editor/customer_card.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/party_sync.h"

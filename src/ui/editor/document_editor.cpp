@@ -2,7 +2,7 @@
 
 #include "foundation/settings/doc_texts.h"
 #include "sales/form/form_texts.h"
-#include "sales/form/present_parties.h"
+#include "sales/parties/present_parties.h"
 #include "ui/contracts/contacts_access.h"
 #include "ui/editor/editor_view.h"
 #include "ui/editor/load.h"

@@ -4,7 +4,7 @@
 #include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
 #include "sales/form/form_texts.h"
-#include "sales/form/present_parties.h"
+#include "sales/parties/change/draft_parties.h"
 #include "ui/contracts/unsaved_work.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/document_settings.h"

@@ -2,7 +2,7 @@
 
 #include "einvoice/model/einvoice.h"
 #include "sales/form/editor_form.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 
 namespace orvedo::ui {
 

@@ -5,7 +5,7 @@
 #include "foundation/text.h"
 #include "parties/companies.h"
 #include "parties/record_audit.h"
-#include "sales/form/party_records.h"
+#include "sales/parties/party_records.h"
 #include "sales/rules/final_check.h"
 #include "ui/contracts/mode/shared_services.h"
 #include "ui/masterdata/master_data_tab.h"

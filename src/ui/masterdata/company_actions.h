@@ -1,7 +1,7 @@
 #pragma once
 
 #include "parties/companies.h"
-#include "sales/form/present_parties.h"
+#include "sales/parties/present_parties.h"
 #include "ui/masterdata/party_actions.h"
 #include "ui/masterdata/start_profile.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sales/form/present_parties.h"
+#include "sales/parties/present_parties.h"
 #include "ui/masterdata/party_actions.h"
 
 namespace orvedo::ui {

@@ -2,7 +2,7 @@
 
 #include "database/store.h"
 #include "foundation/settings/ui_texts.h"
-#include "sales/form/present_parties.h"
+#include "sales/parties/present_parties.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/masterdata/company_actions.h"
 #include "ui/masterdata/customer_actions.h"

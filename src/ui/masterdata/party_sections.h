@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 
 namespace orvedo::ui {
 

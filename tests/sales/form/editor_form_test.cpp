@@ -315,16 +315,28 @@ TEST(FormPresets, NewFormHasNothingOfTheOneBefore)
     EXPECT_EQ(offer.valid_until, d_future(30));
 }
 
-TEST(PartyForms, CustomerRecordsComeBackWhole)
+TEST(BuyerReference, FollowsTheBuyersDataUnlessItWasTyped)
 {
-    BuyerForm buyer;
-    for (const auto& field : BUYER_FIELDS)
-        buyer.*field.member = field.key;
-    const auto record = customer_record(buyer);
-    EXPECT_EQ(record.size(), 26);
-    EXPECT_EQ(record["zip"], "postcode");
-    EXPECT_EQ(buyer_from_record(record), buyer);
-    EXPECT_EQ(buyer_from_record({{"customer_id", "K1"}, {"postcode", "10115"}}).customer_number, "K1");
+    const BuyerForm before{.global_id = "04011-1", .endpoint_id = "a@b.de"};
+    const BuyerForm now{.global_id = "04011-2", .endpoint_id = "c@d.de"};
+    const struct {
+        const char* reference;
+        const char* kind;
+        const char* updated; // the same buyer, with other data
+        const char* chosen; // another buyer in his place
+    } cases[] = {{"04011-1", "", "04011-2", "c@d.de"}, {"a@b.de", "", "c@d.de", "c@d.de"},
+        {"a@b.de", "B2G", "04011-2", "04011-2"}, {"Abteilung 7", "B2G", "Abteilung 7", "Abteilung 7"}};
+    for (const auto& [reference, kind, updated, chosen] : cases) {
+        EditorForm form;
+        form.buyer_kind = kind;
+        form.buyer_ref = reference;
+        auto other = form;
+        update_buyer_reference(form, before, now);
+        EXPECT_EQ(form.buyer_ref, updated) << reference;
+        drop_buyer_reference(other, before);
+        take_over_buyer_reference(other, now);
+        EXPECT_EQ(other.buyer_ref, chosen) << reference;
+    }
 }
 
 }

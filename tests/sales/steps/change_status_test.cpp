@@ -8,7 +8,7 @@
 #include "parties/companies.h"
 #include "parties/customers.h"
 #include "sales/document/snapshot_model.h"
-#include "sales/form/party_records.h"
+#include "sales/parties/party_records.h"
 #include "sales/rules/numbering.h"
 #include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"

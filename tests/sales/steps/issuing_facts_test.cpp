@@ -3,6 +3,7 @@
 #include "database/connection.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "parties/companies.h"
 #include "sales/related/series.h"
 #include "sales/steps/change_status.h"
 #include "sales/store/sales_repository.h"
@@ -15,6 +16,7 @@
 namespace orvedo::sales {
 
 using testing::AllOf;
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -178,7 +180,14 @@ TEST_F(IssuingFacts, ADeductedDownPaymentKeepsItsTax)
         AllOf(HasSubstr(
                   "AR-1 stecken 0,00 EUR Umsatzsteuer, im Dokumenteditor unter „Abschläge“ sind es 79,83"),
             HasSubstr("AR-2 stecken 40,00 EUR")));
-    EXPECT_EQ(facts_of({{"500", "AR-1", "0"}, {"321", "AR-2", "7"}, {"119", "AR-2", "19"}}), "");
+    const std::vector<std::array<const char*, 3>> right{
+        {"500", "AR-1", "0"}, {"321", "AR-2", "7"}, {"119", "AR-2", "19"}};
+    EXPECT_EQ(facts_of(right), "");
+    auto cancellation = naming(mixed, "AR-2");
+    cancellation.doc_number = "ST-2";
+    cancellation.invoice_variant = "CANCELLATION_INVOICE";
+    issue(cancellation);
+    EXPECT_THAT(facts_of(right), AllOf(HasSubstr("AR-2 ist storniert"), Not(HasSubstr("Umsatzsteuer"))));
 }
 
 TEST_F(IssuingFacts, ASuccessorChangesNoInvoiceOfTheFormerOwner)
@@ -187,6 +196,14 @@ TEST_F(IssuingFacts, ASuccessorChangesNoInvoiceOfTheFormerOwner)
     issue(invoice("RE-1", 100));
     const auto cancellation = naming(invoice("ST-1", 100, "CANCELLATION_INVOICE"), "RE-1");
     EXPECT_EQ(facts(cancellation), "");
+    auto successor = parties_.company;
+    successor.vat_id = "DE811907980";
+    successor.tax_no = "";
+    const database::SQLiteStore store(repository_.db_path());
+    parties::Companies(store).upsert_company(successor);
+    EXPECT_EQ(facts(cancellation), "") << "it waits as the former owner's, and should stay so";
+    EXPECT_THAT(
+        facts(invoice("RE-2", 100)), HasSubstr("Zu Druckerei Lang GmbH ist etwas anderes gespeichert"));
     parties_.company.name = "Karl Wirt";
     parties_.company.vat_id = "DE811907980";
     EXPECT_THAT(facts(cancellation), AllOf(HasSubstr("DE136695976"), HasSubstr("DE811907980")));
@@ -432,14 +449,16 @@ TEST_F(IssuingFacts, ASeriesMayBeginOnTheDayOfTheInvoiceThatWasMarkedForIt)
 
 TEST_F(IssuingFacts, OneDraftIsNotBilledByTwoPeople)
 {
-    issue(invoice("RE-7", 100));
-    const auto beside = save(invoice("RE-7-2", 120));
-    EXPECT_EQ(facts(beside), "");
+    auto order = test::snapshot_of(invoice("AB-1", 100), parties_);
+    repository_.save_document_snapshot(order, {.doc_type = "OC"});
+    issue(ordered(invoice("RE-7", 100), "AB-1"));
+    const auto beside = save(ordered(invoice("RE-7-2", 100), "AB-1"));
+    EXPECT_THAT(facts(beside), HasSubstr("Derselbe Auftrag ist mit der Rechnung RE-7 schon berechnet"));
     auto db = database::open_connection(repository_.db_path(), database::Access::write);
     database::execute(
         db, "UPDATE snapshots SET created_at = (SELECT created_at FROM snapshots WHERE doc_id = 'RE-7')");
-    EXPECT_THAT(
-        facts(beside), HasSubstr("Aus demselben Entwurf ist schon die Rechnung RE-7 über 100,00 EUR"));
+    EXPECT_THAT(facts_before_issuing(repository_, beside),
+        ElementsAre(HasSubstr("Aus demselben Entwurf ist schon die Rechnung RE-7 über 100,00 EUR")));
 }
 
 }

@@ -13,6 +13,7 @@
 
 namespace orvedo::sales {
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -95,6 +96,20 @@ TEST_F(OrderFacts, AnOrderMayMeanEachVisit)
     EXPECT_EQ(facts(visit("RE-4", "2026-02-16")), "") << "two each month, as before";
 }
 
+TEST_F(OrderFacts, AnOfferIsBilledOnceForEachTimeItIsAccepted)
+{
+    const auto offer = store(paper("OFFER"), "AN-1");
+    for (const auto& [confirmation, number] : {std::pair("AB-1", "RE-1"), {"AB-2", "RE-2"}}) {
+        const auto invoice = next(store(next(offer, "OC", confirmation), confirmation), "INVOICE", number);
+        EXPECT_EQ(facts(invoice), "") << number;
+        store(invoice, number);
+    }
+    const auto at_once = store(paper("OFFER"), "AN-2");
+    store(next(at_once, "INVOICE", "RE-3"), "RE-3");
+    EXPECT_THAT(facts(next(at_once, "INVOICE", "RE-4")),
+        HasSubstr("Derselbe Auftrag ist mit der Rechnung RE-3 schon berechnet"));
+}
+
 TEST_F(OrderFacts, AnOrderIsBilledInParts)
 {
     const auto order = store(paper("OC"), "AB-1");
@@ -113,6 +128,18 @@ TEST_F(OrderFacts, AnOrderIsBilledInParts)
     EXPECT_THAT(facts(part(order, "RE-3", 5)), Not(HasSubstr("Derselbe Auftrag"))) << "it goes on so";
 }
 
+TEST_F(OrderFacts, TheNextOrderMayBeACopyAndHasItsOwnDownPayment)
+{
+    const auto order = store(paper("OC"), "AB-1");
+    const auto copy = store(SalesRepository::build_template_from_snapshot(order), "AB-2");
+    auto down_payment = part(copy, "AR-2", 3);
+    set_path(down_payment, "invoice.invoice_variant", "DOWN_PAYMENT");
+    store(down_payment, "AR-2");
+    auto last = next(order, "INVOICE", "SR-1");
+    set_path(last, "invoice.invoice_variant", "FINAL_INVOICE");
+    EXPECT_EQ(facts(last), "");
+}
+
 TEST_F(OrderFacts, ADiscountInEurosIsGivenOnce)
 {
     const auto offer
@@ -122,11 +149,13 @@ TEST_F(OrderFacts, ADiscountInEurosIsGivenOnce)
         HasSubstr("Auftragsbestätigung AB-1 enthält schon denselben Rabatt von 50,00 EUR"));
     store(part(first, "RE-1", 5), "RE-1");
     EXPECT_THAT(facts(part(first, "RE-2", 4)), HasSubstr("Rechnung RE-1 enthält schon denselben Rabatt"));
-    auto shared = first;
-    shared["allowances"]
-        = paper("OC", 10, Json::array({test::item("amount", 10, "95", 0, "Z")}))["allowances"];
-    store(part(shared, "RE-2", 1), "RE-2");
-    EXPECT_EQ(facts(part(shared, "RE-3", 1)), "") << "each invoice bears its part";
+    const auto shared_out = store(next(offer, "OC", "AB-2"), "AB-2");
+    for (const auto* number : {"RE-3", "RE-4"}) {
+        auto half = part(shared_out, number, 5);
+        half["allowances"][0]["amount"] = 25;
+        EXPECT_THAT(facts(half), Not(HasSubstr("denselben Rabatt"))) << number;
+        store(half, number);
+    }
 
     const auto in_percent
         = store(paper("OFFER", 10, Json::array({test::item("percent", 5, "95", 0, "Z")})), "AN-2");
@@ -156,6 +185,9 @@ TEST_F(OrderFacts, ACopyTellsWhatWasTypedForTheLastJob)
     order = store(order, "AB-1");
     store(part(order, "RE-1", 5), "RE-1");
     EXPECT_EQ(facts(part(order, "RE-2", 5)), "") << "the same job";
+    const auto next_order = store(SalesRepository::build_template_from_snapshot(order), "AB-2");
+    EXPECT_THAT(facts(next(next_order, "INVOICE", "RE-2")),
+        AllOf(HasSubstr("• Bestellung: 4711\n"), Not(HasSubstr("Haus 12"))));
 
     const auto copy_of = [&](const char* source, const char* number, const char* status = "DRAFT") {
         auto copy

@@ -173,7 +173,7 @@ TEST_F(SeriesDrafting, EndsWhereAnotherTakesItsPlace)
     EXPECT_TRUE(is_replaced_by(draft().doc_id));
     auto other = test::sample_invoice();
     set_document_number(other, "RE-2");
-    for (const double total : {4782.14, 4999.0}) { // two of a kind, or a new price
+    for (const double total : {4782.14, 4300.0, 4999.0}) { // two of a kind, a cheaper one, a new price
         set_path(other, "amounts.total_gross", total);
         repository_.save_document_snapshot(other);
         EXPECT_EQ(is_replaced_by("RE-2"), total == 4999.0);

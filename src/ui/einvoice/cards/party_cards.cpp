@@ -1,7 +1,7 @@
 #include "ui/einvoice/cards/party_cards.h"
 
 #include "sales/form/form_export.h"
-#include "sales/form/present_parties.h"
+#include "sales/parties/present_parties.h"
 #include "ui/contracts/party_access.h"
 #include "ui/einvoice/cards/section_help.h"
 #include "ui/widgets/dialogs/contact_picker.h"

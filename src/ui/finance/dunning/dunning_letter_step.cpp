@@ -8,7 +8,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
-#include "sales/form/outdated_parties.h"
+#include "sales/parties/change/outdated_parties.h"
 #include "ui/contracts/app_context.h"
 #include "ui/finance/dunning/dunning_pdf.h"
 #include "ui/widgets/dialogs/attempt.h"

@@ -2,8 +2,8 @@
 
 #include "foundation/text.h"
 #include "parties/customers.h"
-#include "sales/form/party_records.h"
-#include "sales/form/present_parties.h"
+#include "sales/parties/party_records.h"
+#include "sales/parties/present_parties.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"

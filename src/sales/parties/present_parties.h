@@ -1,8 +1,7 @@
 #pragma once
 
 #include "parties/party_list.h"
-#include "sales/form/editor_form.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 
 #include <optional>
 
@@ -47,14 +46,5 @@ parties::PartyKey company_key(const PartyForms& forms);
 
 void fill_customer(PartyForms& forms, const PresentCustomer& customer);
 void fill_company(PartyForms& forms, const PresentCompany& company);
-
-// Both, for a draft made from another document. Who is no longer stored stays as that document has him.
-void take_present_parties(const database::SQLiteStore* store, EditorForm& form, PartyForms& parties);
-
-// Fills the form from a preset, with the customer and the company that it names. One without a customer
-// leaves the chosen one, and a company that is gone the present one. Throws as `load_preset_data` does; the
-// form is then of no use.
-void load_preset(
-    const database::SQLiteStore* store, const Json& preset, EditorForm& form, PartyForms& parties);
 
 }

@@ -1,6 +1,7 @@
-#include "sales/form/party_change.h"
+#include "sales/parties/change/party_change.h"
 
 #include "foundation/json_access.h"
+#include "sales/form/form_fields.h"
 #include "sales/form/form_rules.h"
 
 #include <algorithm>

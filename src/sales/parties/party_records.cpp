@@ -1,4 +1,4 @@
-#include "sales/form/party_records.h"
+#include "sales/parties/party_records.h"
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"

@@ -2,7 +2,7 @@
 
 #include "parties/companies.h"
 #include "parties/customers.h"
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 
 // The forms of buyer and seller as the database and the preset files keep them.
 namespace orvedo::sales {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "parties/company.h"
-#include "sales/form/filled_form.h"
+#include "sales/parties/filled_form.h"
 
 #include <array>
 #include <string>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sales/form/form_load.h"
-#include "sales/form/present_parties.h"
+#include "sales/parties/present_parties.h"
 
 // Documents carry copies of their customer and of the user's company, and both may have changed since.
 // Whoever issues a document, reminds of one or begins the next of a series asks here what differs.

@@ -1,14 +1,13 @@
-#include "sales/form/present_parties.h"
+#include "sales/parties/change/draft_parties.h"
 
 #include "foundation/json_access.h"
-#include "foundation/legacy/core_files.h"
 #include "parties/companies.h"
 #include "parties/customers.h"
 #include "sales/form/form_export.h"
-#include "sales/form/form_rules.h"
-#include "sales/form/party_change.h"
-#include "sales/form/party_records.h"
 #include "sales/form/snapshot_builder.h"
+#include "sales/parties/change/party_change.h"
+#include "sales/parties/party_records.h"
+#include "sales/parties/present_parties.h"
 #include "support/app_data.h"
 #include "support/store_fixture.h"
 
@@ -45,9 +44,9 @@ parties::Company company(const std::string& mark, const std::string& name)
     return form;
 }
 
-class PresentParties : public database::StoreTest {
+class DraftParties : public database::StoreTest {
 protected:
-    PresentParties()
+    DraftParties()
     {
         parties::Customers customers(store_);
         customers.upsert_customer(customer_from_form(customer("kiel:", "K1")));
@@ -94,7 +93,7 @@ protected:
 
 }
 
-TEST_F(PresentParties, NoDocumentShowsPartsOfTwo)
+TEST_F(DraftParties, NoDocumentShowsPartsOfTwo)
 {
     take_present_parties(&store_, form_, parties_); // a copy, a follow-up, a series
     EXPECT_THAT(document(), Not(HasSubstr("former:")));
@@ -122,7 +121,7 @@ TEST_F(PresentParties, NoDocumentShowsPartsOfTwo)
     }
 }
 
-TEST_F(PresentParties, AnOlderInvoiceOfAnAuthorityMayNameItsMail)
+TEST_F(DraftParties, AnOlderInvoiceOfAnAuthorityMayNameItsMail)
 {
     constexpr const char* ID = "04011000-12345-34";
     auto city = customer("kiel:", "K1");
@@ -138,7 +137,7 @@ TEST_F(PresentParties, AnOlderInvoiceOfAnAuthorityMayNameItsMail)
     }
 }
 
-TEST_F(PresentParties, WhoIsGoneStaysAsTheDocumentHasHim)
+TEST_F(DraftParties, WhoIsGoneStaysAsTheDocumentHasHim)
 {
     parties::Customers(store_).delete_customer("K1");
     parties::Companies(store_).delete_company({.name = "Nord GmbH"});
@@ -151,7 +150,7 @@ TEST_F(PresentParties, WhoIsGoneStaysAsTheDocumentHasHim)
     EXPECT_EQ(form_.buyer_ref, form.buyer_ref);
 }
 
-TEST_F(PresentParties, ACustomerWithoutNumberIsNotHisNamesake)
+TEST_F(DraftParties, ACustomerWithoutNumberIsNotHisNamesake)
 {
     parties::Customers(store_).upsert_customer(
         {.customer_number = "K17", .name = "Hans Müller", .city = "München"});
@@ -161,7 +160,7 @@ TEST_F(PresentParties, ACustomerWithoutNumberIsNotHisNamesake)
     EXPECT_EQ(parties_.buyer.customer_number, "");
 }
 
-TEST_F(PresentParties, AnAccountThatSomebodyTypedStays)
+TEST_F(DraftParties, AnAccountThatSomebodyTypedStays)
 {
     parties_.active_company_profile_id = "99"; // of its row before it was entered anew
     form_.iban = "second account";
@@ -173,7 +172,7 @@ TEST_F(PresentParties, AnAccountThatSomebodyTypedStays)
     EXPECT_EQ(form_.iban, "süd:iban") << "another company has no account of the first";
 }
 
-TEST_F(PresentParties, ARenamedCompanyKeepsWhatBelongsToItInItsDocuments)
+TEST_F(DraftParties, ARenamedCompanyKeepsWhatBelongsToItInItsDocuments)
 {
     const parties::Companies companies(store_);
     auto renamed = companies.get_company_profile("Nord GmbH").value();
@@ -185,24 +184,7 @@ TEST_F(PresentParties, ARenamedCompanyKeepsWhatBelongsToItInItsDocuments)
     EXPECT_EQ(form_.payment_creditor_id, "of Nord");
 }
 
-TEST_F(PresentParties, APresetComesBeforeTheDatabase)
-{
-    write_suppliers({{{"profile_name", "Standard"}, {"name", "Nord GmbH"}, {"iban", "preset:iban"}}});
-    parties_.seller_profile = "Standard";
-    const auto found = present_company(&store_, parties_);
-    ASSERT_TRUE(found);
-    EXPECT_EQ(found->form.iban, "preset:iban");
-    EXPECT_EQ(found->id, parties::Companies(store_).get_company_profile("Nord GmbH")->company_profile_id);
-    parties_.company.name = "Süd GmbH"; // the profile was another company's then
-    EXPECT_EQ(present_company(&store_, parties_)->form.iban, "süd:iban");
-
-    const database::SQLiteStore team(store_.db_path(), {.shared_mode = true});
-    parties_.company.name = "Nord GmbH";
-    EXPECT_EQ(present_company(&team, parties_)->form.iban, "nord:iban") << "a colleague may have changed it";
-    EXPECT_EQ(present_company(&team, {.name = "Standard"})->form.iban, "nord:iban");
-}
-
-TEST_F(PresentParties, ASmallBusinessLeavesNoUntaxedPositionBehind)
+TEST_F(DraftParties, ASmallBusinessLeavesNoUntaxedPositionBehind)
 {
     parties_.company.small_business = true;
     form_.positions.front().tax_rate = 0.0;
@@ -212,40 +194,6 @@ TEST_F(PresentParties, ASmallBusinessLeavesNoUntaxedPositionBehind)
     EXPECT_EQ(form_.positions.front().tax_rate, std::nullopt);
     EXPECT_EQ(form_.positions.front().vat_category, "S");
     EXPECT_TRUE(is_missing(form_.allowances[0], "tax_rate"));
-}
-
-TEST(LeitwegId, IsKnownByItsSchemeFirst)
-{
-    const std::string written_like_one = "04011000-1234512345-06";
-    EXPECT_TRUE(is_leitweg_id(written_like_one, ""));
-    EXPECT_FALSE(is_leitweg_id(written_like_one, "0088 - GLN"));
-    EXPECT_TRUE(is_leitweg_id("04", "0204 - Leitweg-ID"));
-    EXPECT_FALSE(is_leitweg_id("04", ""));
-    EXPECT_FALSE(is_leitweg_id("", "0204"));
-}
-
-TEST(BuyerReference, FollowsTheBuyersDataUnlessItWasTyped)
-{
-    const BuyerForm before{.global_id = "04011-1", .endpoint_id = "a@b.de"};
-    const BuyerForm now{.global_id = "04011-2", .endpoint_id = "c@d.de"};
-    const struct {
-        const char* reference;
-        const char* kind;
-        const char* updated; // the same buyer, with other data
-        const char* chosen; // another buyer in his place
-    } cases[] = {{"04011-1", "", "04011-2", "c@d.de"}, {"a@b.de", "", "c@d.de", "c@d.de"},
-        {"a@b.de", "B2G", "04011-2", "04011-2"}, {"Abteilung 7", "B2G", "Abteilung 7", "Abteilung 7"}};
-    for (const auto& [reference, kind, updated, chosen] : cases) {
-        EditorForm form;
-        form.buyer_kind = kind;
-        form.buyer_ref = reference;
-        auto other = form;
-        update_buyer_reference(form, before, now);
-        EXPECT_EQ(form.buyer_ref, updated) << reference;
-        drop_buyer_reference(other, before);
-        take_over_buyer_reference(other, now);
-        EXPECT_EQ(other.buyer_ref, chosen) << reference;
-    }
 }
 
 }

@@ -1,10 +1,11 @@
-#include "sales/form/outdated_parties.h"
+#include "sales/parties/change/outdated_parties.h"
 
 #include "foundation/text.h"
 #include "parties/companies.h"
 #include "parties/customers.h"
 #include "sales/form/form_rules.h"
-#include "sales/form/party_change.h"
+#include "sales/parties/change/draft_parties.h"
+#include "sales/parties/change/party_change.h"
 #include "support/invoice_kinds.h"
 #include "support/store_fixture.h"
 

@@ -1,14 +1,15 @@
-#include "sales/form/party_change.h"
+#include "sales/parties/change/party_change.h"
 
-#include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "parties/countries.h"
-#include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/tax_hints.h"
+#include "sales/form/counterpart.h"
+#include "sales/form/form_fields.h"
 #include "sales/form/form_load.h"
 #include "sales/form/form_rules.h"
-#include "sales/form/present_parties.h"
+#include "sales/form/form_taxes.h"
+#include "sales/parties/present_parties.h"
 #include "sales/worth/payment_means.h"
 
 #include <algorithm>
@@ -19,54 +20,6 @@ namespace orvedo::sales {
 namespace {
 
 using parties::PartyKey;
-
-std::string words_of(const PositionRow& row)
-{
-    return row.description;
-}
-
-std::string words_of(const Json& adjustment)
-{
-    return text_at(adjustment, "reason");
-}
-
-// The entry that says the same as the one at that place, best at the same place; null without one.
-template <class Entries>
-auto* counterpart(const Entries& from, const Entries& entries, size_t place)
-{
-    const auto says_the_same
-        = [words = words_of(entries[place])](const auto& other) { return words_of(other) == words; };
-    const auto found = place < from.size() && says_the_same(from[place])
-        ? from.begin() + static_cast<std::ptrdiff_t>(place)
-        : std::find_if(from.begin(), from.end(), says_the_same);
-    return found == from.end() ? nullptr : &*found;
-}
-
-void take_adjustment_taxes(Json& items, const Json& from, TaxesOf which)
-{
-    for (size_t i = 0; i < items.size(); ++i) {
-        auto& item = items[i];
-        if (which == TaxesOf::untaxed && !is_missing(item, "tax_rate"))
-            continue;
-        if (const auto* found = counterpart(from, items, i))
-            for (const auto* key : {"tax_rate", "tax_category_code"})
-                item[key] = Json(get(*found, key));
-    }
-}
-
-void forget_tax(PositionRow& row)
-{
-    row.tax_rate.reset();
-    row.vat_category = "S";
-    row.exempt_reason.clear();
-    row.exempt_code.clear();
-}
-
-void forget_tax(Json& adjustment)
-{
-    for (const auto* key : {"tax_rate", "tax_category_code"})
-        adjustment.erase(key);
-}
 
 // An offer only plans: its rows are nobody's money.
 void change_payments(EditorForm& form, const EditorForm& own, bool had_no_customer)
@@ -143,30 +96,6 @@ std::string_view tax_region(const BuyerForm& buyer)
     return reverse_charge_hint(parties::country_code_of(buyer.country_code).value_or("DE"));
 }
 
-std::string category_of(const PositionRow& row)
-{
-    return row.vat_category;
-}
-
-std::string category_of(const Json& adjustment)
-{
-    return text_at(adjustment, "tax_category_code");
-}
-
-template <class Entries>
-void leave_taxes(Entries& entries, const Entries& own, bool is_left)
-{
-    const auto depends_on_country = [](const auto& entry) {
-        constexpr std::string_view CATEGORIES[] = {"AE", "K", "G", "O"};
-        return std::ranges::count(CATEGORIES, category_of(entry)) > 0;
-    };
-    for (size_t i = 0; i < entries.size(); ++i) {
-        const auto* former = counterpart(own, entries, i);
-        if ((is_left && depends_on_country(entries[i])) || (former && depends_on_country(*former)))
-            forget_tax(entries[i]);
-    }
-}
-
 // False for somebody who was entered just now: he counts as a German until his country is chosen.
 bool leaves_country(const PartyForms& before, const PartyForms& now)
 {
@@ -176,9 +105,7 @@ bool leaves_country(const PartyForms& before, const PartyForms& now)
 // `own`: the form as it was when a customer in that region had it before.
 void take_country(EditorForm& form, const EditorForm& own, bool is_left)
 {
-    leave_taxes(form.positions, own.positions, is_left);
-    leave_taxes(form.allowances, own.allowances, is_left);
-    leave_taxes(form.charges, own.charges, is_left);
+    leave_country_taxes(form, own, is_left);
     take_taxes(form, own, TaxesOf::untaxed);
     for (const auto& [text, is_usual] :
         {std::pair(&EditorForm::text_reversecharge, &EditorForm::use_default_reversecharge),
@@ -223,11 +150,6 @@ void follow_company(EditorForm& form, const PartyForms& before, const PartyForms
     sync_payment_from_company(form, company);
 }
 
-}
-
-void take_values(EditorForm& form, Owner owner, const EditorForm& from)
-{
-    for_each_value(owner, [&](auto member) { form.*member = from.*member; });
 }
 
 bool is_taken_from_customer(const PartyForms& before, const PartyForms& now)
@@ -299,43 +221,6 @@ const EditorForm* FormerParties::replace(
         list.push_back({party, form});
     const auto own = find(by);
     return own == list.end() ? nullptr : &own->form;
-}
-
-void take_taxes(EditorForm& form, const EditorForm& from, TaxesOf which)
-{
-    for (size_t i = 0; i < form.positions.size(); ++i) {
-        auto& row = form.positions[i];
-        if (which == TaxesOf::untaxed && row.tax_rate)
-            continue;
-        if (const auto* found = counterpart(from.positions, form.positions, i)) {
-            row.tax_rate = found->tax_rate;
-            row.vat_category = found->vat_category;
-            row.exempt_reason = found->exempt_reason;
-            row.exempt_code = found->exempt_code;
-        }
-    }
-    take_adjustment_taxes(form.allowances, from.allowances, which);
-    take_adjustment_taxes(form.charges, from.charges, which);
-}
-
-void change_tax_status(EditorForm& form, bool was_small_business, bool is_small_business)
-{
-    if (!was_small_business || is_small_business)
-        return;
-    for (auto& row : form.positions)
-        if (row.tax_rate.value_or(0.0) == 0.0 && (row.vat_category == "E" || row.vat_category == "S"))
-            forget_tax(row);
-    for (auto* items : {&form.allowances, &form.charges})
-        for (auto& item : *items)
-            if (number_at(item, "tax_rate") == 0.0)
-                forget_tax(item);
-}
-
-void take_tax_status(EditorForm& form, std::optional<bool> of_corrected, bool is_small_business_today)
-{
-    const auto before = std::exchange(form.small_business, of_corrected);
-    change_tax_status(
-        form, before.value_or(is_small_business_today), of_corrected.value_or(is_small_business_today));
 }
 
 }

@@ -1,4 +1,4 @@
-#include "sales/form/outdated_parties.h"
+#include "sales/parties/change/outdated_parties.h"
 
 #include "foundation/letters.h"
 #include "foundation/text.h"

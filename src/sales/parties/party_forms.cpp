@@ -1,4 +1,4 @@
-#include "sales/form/party_forms.h"
+#include "sales/parties/party_forms.h"
 
 #include "foundation/json_access.h"
 #include "foundation/letters.h"

@@ -1,4 +1,4 @@
-#include "sales/form/party_records.h"
+#include "sales/parties/party_records.h"
 
 #include "foundation/json_access.h"
 
@@ -54,6 +54,28 @@ TEST(PartyRecords, TrustTheCountryThatSomebodyChose)
         EXPECT_EQ(
             form_from_customer({.name = "M", .country = country, .country_code = country_code}).country_code,
             "AT");
+}
+
+TEST(PartyRecords, OfCustomerFilesComeBackWhole)
+{
+    BuyerForm buyer;
+    for (const auto& field : BUYER_FIELDS)
+        buyer.*field.member = field.key;
+    const auto record = customer_record(buyer);
+    EXPECT_EQ(record.size(), 26);
+    EXPECT_EQ(record["zip"], "postcode");
+    EXPECT_EQ(buyer_from_record(record), buyer);
+    EXPECT_EQ(buyer_from_record({{"customer_id", "K1"}, {"postcode", "10115"}}).customer_number, "K1");
+}
+
+TEST(LeitwegId, IsKnownByItsSchemeFirst)
+{
+    const std::string written_like_one = "04011000-1234512345-06";
+    EXPECT_TRUE(is_leitweg_id(written_like_one, ""));
+    EXPECT_FALSE(is_leitweg_id(written_like_one, "0088 - GLN"));
+    EXPECT_TRUE(is_leitweg_id("04", "0204 - Leitweg-ID"));
+    EXPECT_FALSE(is_leitweg_id("04", ""));
+    EXPECT_FALSE(is_leitweg_id("", "0204"));
 }
 
 }

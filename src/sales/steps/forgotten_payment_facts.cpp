@@ -1,0 +1,145 @@
+#include "foundation/text.h"
+#include "sales/steps/invoice_among_others.h"
+#include "sales/steps/issuing_facts.h"
+#include "sales/worth/preceding.h"
+
+#include <algorithm>
+#include <cmath>
+#include <fmt/format.h>
+#include <ranges>
+#include <set>
+
+namespace orvedo::sales {
+
+namespace {
+
+// Some people enter what was paid, and no number.
+std::vector<long long> deducted_without_number(const InvoiceAmongOthers& all, const ArchiveRow& by)
+{
+    std::vector<long long> sums;
+    for (const auto& payment : by.deducted)
+        if (!all.find(all.issued, payment))
+            sums.push_back(std::llround(payment.gross * 100));
+    return sums;
+}
+
+// Then the sum tells for which invoice it came.
+auto is_paid_by(const InvoiceAmongOthers& all, Place chain)
+{
+    return [&all, chain, asked = all.sum_of(chain, &ArchiveRow::amount_due), whole = all.sum_of(chain)](
+               long long cents) {
+        return cents == asked || cents == whole || is_discounted(all.rows[all.standing(chain)], asked, cents);
+    };
+}
+
+// What other invoices deduct for good: what they name, or sums without a number.
+struct SettledElsewhere {
+    struct Sum {
+        std::string_view day; // later down payments are not meant
+        long long cents;
+        bool is_of_one = false; // of one down payment, not of several together
+    };
+    std::set<Place> chains;
+    std::vector<Sum> sums;
+
+    bool contains(const InvoiceAmongOthers& all, Place chain)
+    {
+        if (chains.contains(chain))
+            return true;
+        const auto is_paid = is_paid_by(all, chain);
+        const auto day = all.chains.invoices[chain].day;
+        for (auto& sum : sums)
+            if (day <= sum.day && is_paid(sum.cents))
+                return sum.is_of_one = true;
+        return false;
+    }
+};
+
+SettledElsewhere settled_elsewhere(const InvoiceAmongOthers& all)
+{
+    SettledElsewhere settled;
+    // The newest first: a cumulative down payment settles the earlier ones once it is settled itself.
+    for (const auto& effect : std::views::reverse(all.chains.effects)) {
+        const auto chain = all.chain_of(effect.by);
+        const bool is_down_payment = all.rows[chain].variant == "DOWN_PAYMENT";
+        if (!all.still_deducts(effect.by) || (is_down_payment && !settled.contains(all, chain)))
+            continue;
+        for (const auto& each : effect.deducts)
+            settled.chains.insert(all.chain_of(each.from));
+        if (const auto& row = all.rows[effect.by];
+            effect.deducts_other_money && !is_down_payment && all.is_same_customer(row))
+            for (const auto cents : deducted_without_number(all, row))
+                settled.sums.push_back({all.chains.invoices[effect.by].day, cents});
+    }
+    return settled;
+}
+
+bool is_deducted_by_corrected(const InvoiceAmongOthers& all, Place chain)
+{
+    return std::ranges::any_of(all.deducted_by(chain), [&](Place by) { return all.is_corrected(by); });
+}
+
+long long asked_until(const InvoiceAmongOthers& all, const std::vector<Place>& chains, std::string_view day)
+{
+    long long asked = 0;
+    for (const auto chain : chains)
+        if (all.chains.invoices[chain].day <= day)
+            asked += all.sum_of(chain, &ArchiveRow::amount_due);
+    return asked;
+}
+
+// What the customer would owe beside this invoice. Who deducts the whole sum of a cumulative down payment
+// deducts those that it contains.
+std::string forgotten_down_payments(const InvoiceAmongOthers& all)
+{
+    const auto deducted = all.deducted();
+    auto settled = settled_elsewhere(all);
+    const auto is_open = [&](Place place) {
+        return all.rows[place].variant == "DOWN_PAYMENT" && all.sum_of(place) > 0
+            && !settled.contains(all, place) && (!all.named || is_deducted_by_corrected(all, place));
+    };
+    std::vector<std::string> forgotten;
+    auto unnumbered = deducted_without_number(all, all.own);
+    long long missing = 0;
+    for (const auto& payment : all.own.deducted)
+        missing -= std::llround(payment.gross * 100);
+    const bool is_standard = all.own.variant == "STANDARD";
+    auto open = all.of_same_order(is_open, is_standard ? SameOrder::even_changed : SameOrder::maybe);
+    const auto is_billed
+        = [&](Place place) { return all.stands(place) && all.rows[place].variant == "STANDARD"; };
+    if (is_standard && !open.empty() && !all.of_same_order(is_billed).empty())
+        open = all.of_same_order(is_open); // an order that is billed each month has not changed
+    for (const auto place : open) {
+        const auto asked = all.sum_of(place, &ArchiveRow::amount_due);
+        missing += asked;
+        if (deducted.contains(place))
+            continue;
+        if (const auto entered = std::ranges::find_if(unnumbered, is_paid_by(all, place));
+            entered != unnumbered.end())
+            unnumbered.erase(entered);
+        else
+            forgotten.push_back(fmt::format(
+                "{} ({})", all.rows[all.standing(place)].number, money(asked, all.rows[place].currency)));
+    }
+    for (const auto& sum : settled.sums)
+        if (!sum.is_of_one && sum.cents <= std::min(missing, asked_until(all, open, sum.day)) + 1)
+            missing -= sum.cents; // more was for another order
+    return forgotten.empty() || missing <= 1
+        ? std::string()
+        : fmt::format(
+            "Diesem Kunden sind schon Abschläge berechnet, die hier nicht abgezogen werden: {}. Gehören sie "
+            "zu diesem Auftrag, müsste er sie zusätzlich bezahlen. Abziehen lassen sie sich im "
+            "Dokumenteditor unter „Abschläge“.",
+            join(forgotten, ", "));
+}
+
+}
+
+Facts forgotten_payment_facts(const InvoiceAmongOthers& all)
+{
+    const bool bills_the_job = all.own.variant == "STANDARD" || all.own.variant == "FINAL_INVOICE"
+        || all.own.preceding_effect == PrecedingEffect::REPLACES;
+    return bills_the_job ? Facts{forgotten_down_payments(all)} : Facts();
+}
+
+}
