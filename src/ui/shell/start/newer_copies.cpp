@@ -174,9 +174,10 @@ bool offer_lost_invoices(QWidget* window, const sales::SalesRepository& reposito
         to_qt(text
             + "\n\n• Stellen Sie im Team keine Rechnung aus, bevor sich alle Kollegen neu angemeldet haben: "
               "Auch an ihren PCs wird nach Rechnungen gesucht, die fehlen.\n"
-              "• Hat inzwischen eine andere Rechnung dieselbe Nummer, stellen Sie Ihre unter einer neuen "
-              "aus, und sagen Sie es dem Kunden.\n"
-              "• Es fehlt auch, was sonst seit der Sicherung dazukam: Entwürfe, Angebote, "
+            + (store ? "" // it is said of each that was refused
+                     : "• Hat inzwischen eine andere Rechnung dieselbe Nummer, stellen Sie Ihre unter einer "
+                       "neuen aus, und sagen Sie es dem Kunden.\n")
+            + "• Es fehlt auch, was sonst seit der Sicherung dazukam: Entwürfe, Angebote, "
               "Auftragsbestätigungen, Zahlungen, Mahnungen, Eingangsbelege, Anhänge, Kontakte und Serien."),
         window);
     return store != nullptr;
