@@ -203,8 +203,9 @@ std::string unknown_name(const char* whose, const std::string& typed, const std:
 {
     return typed.empty() ? std::string()
                          : fmt::format("{}: „{}“ ist nicht gespeichert, oder mehrere heißen so. Im Dokument "
-                                       "steht: {}. Soll es dabei bleiben, leeren Sie das Feld. Neu anlegen "
-                                       "können Sie den Namen unter Stammdaten.",
+                                       "steht: {}. Wählen Sie bitte einen Namen aus der Liste, oder leeren "
+                                       "Sie das Feld, wenn es dabei bleiben soll. Neu anlegen können Sie den "
+                                       "Namen unter Stammdaten.",
                              whose, typed, text_or(trimmed(own), "noch niemand"));
 }
 

@@ -55,7 +55,8 @@ void make_way(const SalesRepository& repository, const Json& copy, const std::st
     if (type != DocumentType::INVOICE || !stored || same_contents(*stored, copy))
         return;
     if (is_issued(normalize_status(document_status(*stored))))
-        throw SaveConflict("In der Datenbank steht unter dieser Nummer eine andere Rechnung.");
+        throw SaveConflict("In der Datenbank steht unter dieser Nummer eine andere Rechnung. Bitte stellen "
+                           "Sie Ihre unter einer neuen aus, und sagen Sie es dem Kunden.");
     if (time_of(*stored) <= time_of(copy))
         return; // it has become this invoice
     set_path(*stored, "meta.snapshot_id", "");

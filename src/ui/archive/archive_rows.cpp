@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "parties/customers.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/document_marks.h"
@@ -75,8 +76,12 @@ ArchiveListing read_archive(const sales::SalesRepository& repository, const data
     listing.stamp = sales::stamp_for_view(repository); // first: a later write reads it all again
     auto invoices = sales::list_for_view(repository, cache, sales::DocumentType::INVOICE);
     finance::InvoiceMarks marks;
-    if (store)
+    if (store) {
         marks = finance::read_invoice_marks(*store, invoices);
+        const parties::CustomerLabels labels(*store);
+        for (auto& invoice : invoices)
+            invoice.customer = labels.label(invoice.customer_number, invoice.customer);
+    }
     const auto files = sales::read_document_marks(repository);
 
     std::set<std::string, std::greater<>> years;

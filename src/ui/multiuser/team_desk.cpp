@@ -519,6 +519,8 @@ void TeamDesk::look_for_lost_invoices()
     if (!repository || !repository->shared_mode())
         return;
     const auto store_for_writing = [&] {
+        if (is_enabled(MultiUserAction::request_checkout)) // only a working copy takes them
+            run(MultiUserAction::request_checkout);
         return app_.ensure_shared_db_write_allowed("Rechnungen übernehmen", &app_) ? bound() : nullptr;
     };
     try {

@@ -102,7 +102,9 @@ std::string checkout_sentence(const RuntimeMode& mode)
     if (summary.lock_exists)
         return foreign_checkout_sentence(mode);
     return shared_db::meets_role(mode.auth.role, "editor")
-        ? "Niemand hat den Checkout. Mit „Schreibrecht anfordern“ holen Sie sich eine Arbeitskopie."
+        ? "Niemand hat den Checkout. Klicken Sie oben auf „Team Checkout“, dann auf „Schreibrecht "
+          "anfordern“: "
+          "So bekommen Sie eine Arbeitskopie."
         : ONLY_READING;
 }
 

@@ -2,6 +2,7 @@
 
 #include "foundation/log.h"
 #include "foundation/time.h"
+#include "parties/customers.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/series.h"
@@ -119,6 +120,11 @@ DocumentStock read_stock(const sales::SalesRepository& repository, const databas
     }
     for (const char* type : {DocumentType::OFFER, DocumentType::OC})
         std::ranges::move(sales::list_for_view(repository, cache, type), std::back_inserter(stock.documents));
+    if (store) {
+        const parties::CustomerLabels labels(*store);
+        for (auto& document : stock.documents)
+            document.customer = labels.label(document.customer_number, document.customer);
+    }
     sales::sort_by_last_change(stock.documents);
     stock.marks = sales::read_document_marks(repository);
     return stock;

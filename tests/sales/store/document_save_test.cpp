@@ -487,7 +487,7 @@ TEST_F(DocumentSave, ATeamDatabaseFromABackupLacksWhatWasIssuedHere)
                  " ('x', 'INVOICE', 'RE-4', 'FINAL', '{\"meta\": {\"status\": \"FINAL\"}}')");
     EXPECT_THAT(lost(), ElementsAre("RE-4", "RE-5"));
     EXPECT_THAT(take_over_copies(team, find_lost_invoices(team)),
-        ElementsAre("RE-4: In der Datenbank steht unter dieser Nummer eine andere Rechnung."));
+        ElementsAre(HasSubstr("RE-4: In der Datenbank steht unter dieser Nummer eine andere Rechnung.")));
     std::filesystem::remove(binding.db_path);
     database::create_shared_database(binding.db_path);
     EXPECT_THAT(lost(), IsEmpty()) << "a new one";

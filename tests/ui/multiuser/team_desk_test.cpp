@@ -81,6 +81,11 @@ protected:
     OfficeWindow() : TeamWindow(SHARED_TEAM) { }
 };
 
+class CheckoutWindow : public TeamWindow {
+protected:
+    CheckoutWindow() : TeamWindow(TEAM_CHECKOUT_MODE) { }
+};
+
 class TypedDocument final : public ui::test::IdleEditor {
 public:
     using IdleEditor::IdleEditor;
@@ -419,6 +424,31 @@ TEST_F(OfficeWindow, AnAdministratorDecidesAboutLostInvoicesAndTheTrailNamesThem
     };
     EXPECT_TRUE(QTest::qWaitFor([&] { return left_out() == "RE-1"; }, 20'000))
         << from_qt(messages_.join("\n"));
+}
+
+TEST_F(CheckoutWindow, TakesAWorkingCopyForLostInvoices)
+{
+    sales::SalesRepository documents({.db_path = db_path_,
+        .shared_mode = true,
+        .auth = database::AuthContext{.user_id = "1", .role = "admin"}});
+    sales::accept_team_database(documents);
+    const auto backup = data_.scratch() / "backup.db";
+    std::filesystem::copy_file(db_path_, backup);
+    Json invoice
+        = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}}, {"doc", {{"document_number", "RE-1"}}}};
+    documents.save_document_snapshot(invoice);
+    std::filesystem::copy_file(backup, db_path_, std::filesystem::copy_options::overwrite_existing);
+
+    App window({});
+    install_team_desk(window);
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return messages_.join("").contains("wieder in der Datenbank"); }, 20'000))
+        << from_qt(messages_.join("\n"));
+    auto* actions = window.mode_control().actions();
+    EXPECT_EQ(sales::find_lost_invoices(documents).size(), 1u) << "the working copy may be given up";
+    actions->run(MultiUserAction::commit_changes);
+    EXPECT_TRUE(documents.document_exists("INVOICE", "RE-1"));
+    EXPECT_TRUE(sales::find_lost_invoices(documents).empty());
 }
 
 TEST_F(OfficeWindow, DoesNotWaitForAShareThatGivesNoAnswer)

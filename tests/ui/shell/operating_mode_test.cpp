@@ -315,7 +315,7 @@ TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
         {left_for_viewer,
             "Auf diesem PC liegen Änderungen, die noch nicht in der Team-Datenbank sind. Sie können"},
         {checkout_with(CheckoutPhase::ready_for_checkout),
-            "Niemand hat den Checkout. Mit „Schreibrecht anfordern“"},
+            "Niemand hat den Checkout. Klicken Sie oben auf „Team Checkout“"},
         {checkout_with(CheckoutPhase::locked_by_other,
              [&](CheckoutSummary& summary) {
                  lock(summary);

@@ -266,8 +266,11 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
         QDialog question(name.window());
         QPushButton yes(&question);
         QObject::connect(&yes, &QPushButton::clicked, &question, &QDialog::accept);
-        QTimer::singleShot(20, &question, [&] { type(question, ' '); });
-        QTimer::singleShot(60, &question, &QDialog::reject);
+        QTimer::singleShot(400, &question, [&] { // he has thought for a moment
+            type(question, 's');
+            type(question, ' ');
+        });
+        QTimer::singleShot(440, &question, &QDialog::reject);
         EXPECT_EQ(question.exec(), QDialog::Rejected) << "nobody has read it";
         EXPECT_EQ(name.text(), "Bah") << "what is saved would be something else";
     };
@@ -289,7 +292,7 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
     } cases[] = {{"nhaus ß\x13!\tUlm", {}, "Bahnhaus ß!", "Ulm"}, {"nhof|Ulm", {}, "Bahnhof", ""},
         {"nhof", [](QLineEdit& name) { name.clear(); }, "", ""},
         {"nhof", [](QLineEdit& name) { name.nextInFocusChain()->setFocus(); }, "Bah", ""},
-        {"nhof", ask, "Bahnhof ", ""}, {"nhof", ask_password, "Bahnhof", ""}};
+        {"nhof", ask, "Bahnhofs ", ""}, {"nhof", ask_password, "Bahnhof", ""}};
     for (const auto& [typed, follow, name_after, town_after] : cases) {
         QWidget window;
         auto* column = new QVBoxLayout(&window);

@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/settings/binding_context.h"
+#include "parties/customers.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 #include "support/sample_documents.h"
@@ -110,6 +111,21 @@ TEST_F(WorkflowRows, ACancelledInvoiceSaysSoAndKeepsItsStatus)
         EXPECT_EQ(text_at(row, "status"), text_at(row, "id") == "RE-1" ? "Storniert" : "Final");
     EXPECT_THAT(numbers({.amount_to = -142.8}), ElementsAre("ST-1")) << "as the list shows it";
     EXPECT_THAT(numbers({.amount_from = 142.8}), ElementsAre("RE-1"));
+}
+
+TEST_F(WorkflowRows, TellsTheOfficesOfACityApart)
+{
+    const database::SQLiteStore store(repository_.db_path());
+    for (const auto& [number, department] : {std::pair("1", "Bauamt"), {"2", "Schulamt"}})
+        parties::Customers(store).upsert_customer(
+            {.customer_number = number, .name = "Stadt Ulm", .department = department});
+    Json invoice = {{"meta", {{"doc_type", "INVOICE"}}}, {"doc", {{"document_number", "RE-1"}}},
+        {"buyer", {{"name", "Stadt Ulm"}, {"customer_number", "2"}}}};
+    repository_.save_document_snapshot(invoice);
+    const auto stock = read_stock(repository_, &store);
+    const auto found = keep_fitting(stock.documents, {.archive = {.search = "schulamt"}});
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0].customer, "Stadt Ulm · Schulamt");
 }
 
 TEST_F(WorkflowRows, ACancellationNamesTheInvoiceThatItCancels)

@@ -447,7 +447,10 @@ void NumberingConfigDialog::save()
     const auto edited = templates();
     for (const std::string type : NUMBERED_TYPES) {
         if (const auto& text = edited.at(type); !text.empty() && !sales::is_valid_template(text)) {
-            notify_error("Fehler", "Ungültiges Template für " + to_qt(type), this);
+            notify_error("Fehler",
+                to_qt("Ungültiges Template für " + type + "\n\nWelche Variablen es gibt, steht unter „"
+                    + ui_texts::t("dialog_numbering.tab_builder") + "“."),
+                this);
             return;
         }
     }

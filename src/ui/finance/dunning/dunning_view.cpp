@@ -4,6 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "parties/customers.h"
 #include "sales/related/invoice_files.h"
 #include "ui/contracts/stored_document.h"
 #include "ui/finance/dunning/dunning_dialog.h"
@@ -155,6 +156,9 @@ void DunningView::reload()
             Listing listing;
             listing.items = finance::list_dunning_items(
                 *store, *repository, finance::read_dunning_settings().days(), filter);
+            const parties::CustomerLabels labels(*store);
+            for (auto& item : listing.items)
+                item.item.customer = labels.label(item.item.customer_number, item.item.customer);
             listing.rows = dunning_rows(listing.items, filter.mode);
             return listing;
         },

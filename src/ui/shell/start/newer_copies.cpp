@@ -164,17 +164,20 @@ bool offer_lost_invoices(QWidget* window, const sales::SalesRepository& reposito
     }
     if (answer == Answer::no)
         note_left_out(window, repository, lost);
-    if (store || answer == Answer::no)
+    // A working copy can still be given up, and what was taken over with it.
+    const bool is_settled = answer == Answer::no || (store && store->db_path() == repository.db_path());
+    if (is_settled)
         sales::accept_team_database(repository);
-    else
+    else if (!store)
         text += " Nach der nächsten Anmeldung werden Sie wieder gefragt.";
     notify_warning("Bitte nachholen",
         to_qt(text
             + "\n\n• Stellen Sie im Team keine Rechnung aus, bevor sich alle Kollegen neu angemeldet haben: "
               "Auch an ihren PCs wird nach Rechnungen gesucht, die fehlen.\n"
-              "• Hat inzwischen eine andere Rechnung dieselbe Nummer, stellen Sie Ihre unter einer neuen "
-              "aus, und sagen Sie es dem Kunden.\n"
-              "• Es fehlt auch, was sonst seit der Sicherung dazukam: Entwürfe, Angebote, "
+            + (store ? "" // it is said of each that was refused
+                     : "• Hat inzwischen eine andere Rechnung dieselbe Nummer, stellen Sie Ihre unter einer "
+                       "neuen aus, und sagen Sie es dem Kunden.\n")
+            + "• Es fehlt auch, was sonst seit der Sicherung dazukam: Entwürfe, Angebote, "
               "Auftragsbestätigungen, Zahlungen, Mahnungen, Eingangsbelege, Anhänge, Kontakte und Serien."),
         window);
     return store != nullptr;

@@ -100,11 +100,15 @@ protected:
     }
 
 private:
-    // Nobody answers a question by a space in the middle of a sentence.
+    // Nobody answers a question by a space in the middle of a sentence, and no button by a letter.
     bool answers_blindly(const QEvent& event) const
     {
-        return event.type() == QEvent::KeyPress && is_text(static_cast<const QKeyEvent&>(event))
-            && !pause_.hasExpired() && !text_in(QApplication::focusWidget()).isValid();
+        const auto* focus = QApplication::focusWidget();
+        if (event.type() != QEvent::KeyPress || text_in(focus).isValid())
+            return false;
+        const auto& key = static_cast<const QKeyEvent&>(event);
+        const bool is_letter = key.key() != Qt::Key_Space && qobject_cast<const QPushButton*>(focus);
+        return is_text(key) && (is_letter || !pause_.hasExpired());
     }
     // As if it were typed now, up to the first key or click that leads elsewhere: what follows was meant for
     // there.
