@@ -103,8 +103,7 @@ std::string checkout_sentence(const RuntimeMode& mode)
         return foreign_checkout_sentence(mode);
     return shared_db::meets_role(mode.auth.role, "editor")
         ? "Niemand hat den Checkout. Klicken Sie oben auf „Team Checkout“, dann auf „Schreibrecht "
-          "anfordern“: "
-          "So bekommen Sie eine Arbeitskopie."
+          "anfordern“: So bekommen Sie eine Arbeitskopie."
         : ONLY_READING;
 }
 
