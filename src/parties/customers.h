@@ -118,4 +118,5 @@ public:
 private:
     std::unordered_map<std::string, std::string> by_number_;
 };
+
 }

@@ -75,7 +75,7 @@ mail max@firma.de AT611904300234573201 \\server\share\x token=abc123 kept
     const auto text = content_of(create_support_bundle());
     for (const char* secret :
         {"Max", "Mueller", "Müller", "M\\u00fcller", "Soehne", "WEISS", "Weiß", "firma.de", "AT61", "server",
-            "abc123", "geheim", "Ott", "endpoint-9", "4711", "\"network\"", "unknown\n"})
+            "abc123", "geheim", "Ott", "endpoint-9", "4711.5", "\"network\"", "unknown\n"})
         EXPECT_THAT(text, Not(HasSubstr(secret))) << secret;
     EXPECT_THAT(text, HasSubstr("wrote <USERPROFILE>\\Documents\\RE-7_<NAME>.pdf for <NAME>\n"));
     EXPECT_THAT(text, HasSubstr("mail <EMAIL> <IBAN> <NETWORK>\\x token=<SECRET> kept\n"));

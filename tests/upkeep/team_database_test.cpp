@@ -103,4 +103,5 @@ TEST(TeamDatabase, GivesNoNumberAgainThatACustomerHas)
     EXPECT_TRUE(
         sales::SalesRepository({.db_path = path, .read_only = true}).document_exists("INVOICE", "RE-2"));
 }
+
 }
