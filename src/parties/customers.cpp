@@ -385,4 +385,5 @@ std::string CustomerLabels::label(const std::string& customer_number, const std:
         ? found->second
         : name;
 }
+
 }
