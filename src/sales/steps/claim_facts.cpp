@@ -55,30 +55,6 @@ std::string other_currency(const InvoiceAmongOthers& all, const ArchiveRow& name
         named.number, named.currency, all.own.currency);
 }
 
-// Why a cancellation would not bring the invoice that it names to nothing.
-std::string fault_of_cancellation(const InvoiceAmongOthers& all, Place named)
-{
-    const auto& row = all.rows[named];
-    if (all.chains.invoices[named].is_cancelled)
-        return cancelled_twice_text(row.number);
-    if (all.chains.invoices[named].replaced_by)
-        return fmt::format("An die Stelle der Rechnung {0} ist die Korrekturrechnung {1} getreten. Soll "
-                           "nichts berechnet werden, ist {1} zu stornieren.",
-            row.number, all.rows[all.standing(named)].number);
-    if (const auto by = all.deducted_by(all.chain_of(named)); !by.empty())
-        return fmt::format("Die Rechnung {0} zieht {1} als bezahlt ab. Ist {1} storniert, bezahlt der Kunde "
-                           "diesen Betrag nirgends.",
-            all.rows[by.front()].number, row.number);
-    const auto own = money(signed_cents(all.own, all.own.amount), all.own.currency);
-    const auto left = all.sum_of(all.chain_of(named)) + signed_cents(all.own, all.own.amount);
-    if (const auto cancelled = money(signed_cents(row, row.amount), row.currency);
-        cancelled != own && left != 0)
-        return fmt::format("Storniert werden {}, die Rechnung {} lautet aber über {}. Der Unterschied "
-                           "bleibt stehen.",
-            own, row.number, cancelled);
-    return {};
-}
-
 // Beyond what the invoice asks for with all that name it.
 std::string credited_too_much(const InvoiceAmongOthers& all, Place named)
 {
@@ -113,6 +89,30 @@ std::string credited_too_much(const InvoiceAmongOthers& all, Place named)
                       "Positionen im Dokumenteditor.",
             number, money(asked, all.own.currency),
             money(signed_cents(all.own, all.own.amount), all.own.currency));
+}
+
+// Why a cancellation would not bring the invoice that it names to nothing.
+std::string fault_of_cancellation(const InvoiceAmongOthers& all, Place named)
+{
+    const auto& row = all.rows[named];
+    if (all.chains.invoices[named].is_cancelled)
+        return cancelled_twice_text(row.number);
+    if (all.chains.invoices[named].replaced_by)
+        return fmt::format("An die Stelle der Rechnung {0} ist die Korrekturrechnung {1} getreten. Soll "
+                           "nichts berechnet werden, ist {1} zu stornieren.",
+            row.number, all.rows[all.standing(named)].number);
+    if (const auto by = all.deducted_by(all.chain_of(named)); !by.empty())
+        return fmt::format("Die Rechnung {0} zieht {1} als bezahlt ab. Ist {1} storniert, bezahlt der Kunde "
+                           "diesen Betrag nirgends.",
+            all.rows[by.front()].number, row.number);
+    const auto own = money(signed_cents(all.own, all.own.amount), all.own.currency);
+    const auto left = all.sum_of(all.chain_of(named)) + signed_cents(all.own, all.own.amount);
+    if (const auto cancelled = money(signed_cents(row, row.amount), row.currency);
+        cancelled != own && left != 0 && credited_too_much(all, named).empty())
+        return fmt::format("Storniert werden {}, die Rechnung {} lautet aber über {}. Der Unterschied "
+                           "bleibt stehen.",
+            own, row.number, cancelled);
+    return {};
 }
 
 // The invoice that deducts it knows its former amount.

@@ -34,8 +34,8 @@ std::optional<bool> is_same(const Json& one, const Json& other, const char* path
 }
 
 // The confirmation of a changed order is a copy of the former one, and in its thread. So is one that was
-// copied for the next job: that one is for another order, project or house. Either way
-// the first order owes nothing of what its copy asks for.
+// copied for the next job: that one is for another order, project or house. Either way the first order owes
+// nothing of what its copy asks for.
 bool is_same_job(const Json& one, const Json& other)
 {
     constexpr std::array JOB{

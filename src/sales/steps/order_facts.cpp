@@ -15,7 +15,6 @@
 #include <array>
 #include <cmath>
 #include <fmt/format.h>
-#include <set>
 
 namespace orvedo::sales {
 
@@ -90,10 +89,7 @@ struct BilledPart {
 // parts or again: each has a confirmation of its own.
 std::vector<BilledPart> billed_parts(const InvoiceAmongOthers& all)
 {
-    std::set<Place> deducted;
-    for (const auto& payment : all.own.deducted)
-        if (const auto paid = all.find(all.issued, payment))
-            deducted.insert(all.chain_of(*paid));
+    const auto deducted = all.deducted();
     const auto is_part = [&](Place place) {
         return all.chain_of(place) == place && all.sum_of(place) > 0 && !deducted.contains(place)
             && all.rows[place].variant != "DOWN_PAYMENT";

@@ -422,6 +422,8 @@ TEST_F(IssuingFacts, TheCancellationOfAPartLeavesTheRest)
     EXPECT_EQ(facts(naming(invoice("ST-2", 80, "CANCELLATION_INVOICE"), "RE-1")), "");
     EXPECT_THAT(facts(naming(invoice("ST-2", 100, "CANCELLATION_INVOICE"), "RE-1")),
         HasSubstr("schon gutgeschrieben: ST-1 (20,00 EUR). Der Kunde bekäme 20,00 EUR zu viel"));
+    EXPECT_THAT(facts(naming(invoice("ST-2", 90, "CANCELLATION_INVOICE"), "RE-1")),
+        AllOf(HasSubstr("Der Kunde bekäme 10,00 EUR zu viel"), Not(HasSubstr("bleibt stehen"))));
     EXPECT_THAT(facts(naming(invoice("KR-1", 100, "CORRECTION_INVOICE"), "RE-1")),
         HasSubstr("RE-1 ist schon mit ST-1 korrigiert"));
 }
