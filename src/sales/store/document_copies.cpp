@@ -245,8 +245,11 @@ std::vector<Json> find_lost_invoices(const SalesRepository& repository)
     std::error_code ignored;
     auto copies = files.read_all(DocumentType::INVOICE,
         goes_on ? platform::write_time(team_mark_file(files), ignored) : fs::file_time_type::min());
-    std::erase_if(
-        copies, [&](const Json& copy) { return is_draft(document_status(copy)) || knows_invoice(db, copy); });
+    const auto left_out = left_out_invoices(db);
+    std::erase_if(copies, [&](const Json& copy) {
+        return is_draft(document_status(copy)) || knows_invoice(db, copy)
+            || std::ranges::find(left_out, snapshot_primary_id(copy)) != left_out.end();
+    });
     return copies;
 }
 

@@ -57,7 +57,8 @@ void release_copies(const ReleasedCopies& state);
 std::optional<ReleasedCopies> find_released_copies();
 
 // A team's database was put back from a backup: the copies of invoices that were issued in it on this
-// workstation and that it does not know any more, or only as another one that got their number since.
+// workstation and that it does not know any more, or only as another one that got their number since. Not
+// those that its audit trail names as left out.
 std::vector<Json> find_lost_invoices(const SalesRepository& repository);
 // What was issued in a working copy and stands in the team's database by now: its copies belong to that, too.
 void hand_over_copies(const std::filesystem::path& working_copy, const std::filesystem::path& team);

@@ -6,7 +6,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/related/series.h"
 #include "sales/steps/replaced_series.h"
-#include "ui/contracts/app_context.h"
+#include "ui/contracts/store_for_writing.h"
 #include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
@@ -128,12 +128,13 @@ QWidget* SeriesDialog::build_fields()
 }
 
 // The series that ends with this one, if any.
-std::optional<Json> SeriesDialog::ask_for_end_of_former(const sales::Series& all)
+std::optional<Json> SeriesDialog::ask_for_end_of_former()
 {
     const auto repository = app_.repositories().sales_repo();
-    auto former = repository ? sales::find_replaced_series(
-                      *repository, all, text_at(document_, "doc_type"), text_at(document_, "id"))
-                             : std::nullopt;
+    const auto store = app_.repositories().repo();
+    auto former = repository && store ? sales::find_replaced_series(*repository, sales::Series(*store),
+                      text_at(document_, "doc_type"), text_at(document_, "id"))
+                                      : std::nullopt;
     const bool ends = former
         && notify_confirm("Bisherige Serie",
             to_qt("Für diesen Kunden läuft schon „"
@@ -153,16 +154,17 @@ void SeriesDialog::save()
         fail(problem);
         return;
     }
-    if (!app_.ensure_shared_db_write_allowed(QStringLiteral("Serie speichern"), this))
-        return;
     series.update(
         {{"source_doc_type", text_at(document_, "doc_type")}, {"source_doc_id", text_at(document_, "id")},
             {"source_snapshot_id", text_at(document_, "snapshot_id")},
             {"source_doc_number", text_at(document_, "number")},
             {"target_doc_type", sales::DocumentType::INVOICE}});
     try {
-        sales::Series all(*app_.repositories().repo());
-        auto replaced = stored_ || !form_.active ? std::nullopt : ask_for_end_of_former(all);
+        auto replaced = stored_ || !form_.active ? std::nullopt : ask_for_end_of_former();
+        const auto store = store_for_writing(app_, "Serie speichern", this);
+        if (!store)
+            return;
+        sales::Series all(*store);
         all.upsert_series_template(series);
         if (replaced) {
             (*replaced)["active"] = false;

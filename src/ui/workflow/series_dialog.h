@@ -7,10 +7,6 @@
 
 class QLineEdit;
 
-namespace orvedo::sales {
-class Series;
-}
-
 namespace orvedo::ui {
 
 class AppContext;
@@ -25,7 +21,7 @@ public:
 
 private:
     QWidget* build_fields();
-    std::optional<Json> ask_for_end_of_former(const sales::Series& all);
+    std::optional<Json> ask_for_end_of_former();
     void save();
 
     AppContext& app_;

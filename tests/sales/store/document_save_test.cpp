@@ -476,8 +476,7 @@ TEST_F(DocumentSave, ATeamDatabaseFromABackupLacksWhatWasIssuedHere)
     save("RE-5", "FINAL");
     std::filesystem::copy_file(backup, binding.db_path, std::filesystem::copy_options::overwrite_existing);
     EXPECT_THAT(lost(), ElementsAre("RE-4", "RE-5")) << "of the same day";
-    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // files of one moment have the same time
-    accept_team_database(team);
+    note_left_out(binding.db_path, find_lost_invoices(team));
     EXPECT_THAT(lost(), IsEmpty()) << "the user has left it so";
 
     save("RE-4", "FINAL");
@@ -488,6 +487,7 @@ TEST_F(DocumentSave, ATeamDatabaseFromABackupLacksWhatWasIssuedHere)
     EXPECT_THAT(lost(), ElementsAre("RE-4", "RE-5"));
     EXPECT_THAT(take_over_copies(team, find_lost_invoices(team)),
         ElementsAre(HasSubstr("RE-4: In der Datenbank steht unter dieser Nummer eine andere Rechnung.")));
+    EXPECT_THAT(lost(), IsEmpty()) << "it is not asked about again";
     std::filesystem::remove(binding.db_path);
     database::create_shared_database(binding.db_path);
     EXPECT_THAT(lost(), IsEmpty()) << "a new one";

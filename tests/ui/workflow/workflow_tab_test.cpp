@@ -10,6 +10,7 @@
 #include "sales/store/sales_repository.h"
 #include "support/sample_documents.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/mode_control.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/workflow/document_filter.h"
@@ -317,12 +318,15 @@ TEST_F(Workflow, ASeriesCanTakeThePlaceOfTheFormerOne)
     auto former = *repository().load_document("INVOICE", "RE-1");
     set_path(former, "amounts.total_gross", 4000);
     repository().save_document_snapshot(former);
-    sales::Series series(*window_.repositories().repo());
+    const auto store = window_.repositories().repo();
+    sales::Series series(*store);
     series.upsert_series_template({{"source_doc_id", "RE-1"}, {"template_label", "Wartung"}});
     for (const auto& [number, button] : {std::pair("RE-2", "message_cancel"), {"RE-3", "message_ok"}}) {
         save("INVOICE", number, "FINAL");
         SeriesDialog dialog(window_, {{"doc_type", "INVOICE"}, {"id", number}, {"number", number}}, &window_);
         answer({{button, "läuft schon „Wartung“"}});
+        // Meanwhile the right to write is lost, and the database bound anew.
+        QTimer::singleShot(0, &window_, [&] { window_.mode_control().backends().reconnect(); });
         child<QPushButton>(dialog, "save")->click();
         EXPECT_TRUE(series.get_series_template_by_source("INVOICE", number));
         EXPECT_EQ(flag_at(*series.get_series_template_by_source("INVOICE", "RE-1"), "active"),

@@ -164,10 +164,6 @@ bool offer_lost_invoices(QWidget* window, const sales::SalesRepository& reposito
     }
     if (answer == Answer::no)
         note_left_out(window, repository, lost);
-    // A working copy can still be given up, and what was taken over with it.
-    const bool is_settled = answer == Answer::no || (store && store->db_path() == repository.db_path());
-    if (is_settled)
-        sales::accept_team_database(repository);
     else if (!store)
         text += " Nach der nächsten Anmeldung werden Sie wieder gefragt.";
     notify_warning("Bitte nachholen",
