@@ -3,6 +3,7 @@
 #include "finance/dunning/invoice_marks.h"
 #include "finance/dunning/stored_letters.h"
 #include "foundation/numbers.h"
+#include "parties/customers.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/document_marks.h"
@@ -33,6 +34,7 @@ SelectionRows read_selection_rows(const database::SQLiteStore& store,
     const sales::SalesRepository& repository, const std::string& doc_type, const sales::ArchiveFilter& filter)
 {
     const auto marks = sales::read_document_marks(repository);
+    const parties::CustomerLabels labels(store);
     SelectionRows result;
     std::set<std::string, std::greater<>> years;
     for (const std::string type :
@@ -40,11 +42,12 @@ SelectionRows read_selection_rows(const database::SQLiteStore& store,
         if (!doc_type.empty() && type != doc_type)
             continue;
         constexpr size_t YEAR_LENGTH = 4;
-        const auto documents
+        auto documents
             = type == "DUNNING" ? finance::list_letter_rows(store) : repository.list_documents_strict(type);
         auto invoices = type == sales::DocumentType::INVOICE ? finance::read_invoice_marks(store, documents)
                                                              : finance::InvoiceMarks();
-        for (const auto& document : documents) {
+        for (auto& document : documents) {
+            document.customer = labels.label(document.customer_number, document.customer);
             if (document.date.size() >= YEAR_LENGTH)
                 years.insert(document.date.substr(0, YEAR_LENGTH));
             if (!archive_filter_matches(document, filter))
