@@ -162,7 +162,7 @@ Facts order_facts(const InvoiceAmongOthers& all)
 {
     const auto order = all.names_another() ? std::nullopt : load_order(all);
     auto billed = issued_from_same_draft(all);
-    if (billed.empty() && order && all.own.variant != "DOWN_PAYMENT") // else it is the same invoice
+    if (billed.empty() && order && all.own.variant != "DOWN_PAYMENT") // two drafts of one kind are told once
         billed = given_or_billed_twice(all, *order);
     return {order ? fault_of_source(*order) : std::string(), billed, number_of_another_type(all),
         billed_by_same_series(all)};
