@@ -67,6 +67,12 @@ protected:
         }
     }
 
+    static bool gets_login(App& window)
+    {
+        return QTest::qWaitFor(
+            [&] { return window.mode_control().backends().mode()->auth.logged_in(); }, 20'000);
+    }
+
     static constexpr const char* PASSWORD = "geheim-genug";
     const std::filesystem::path db_path_ = data_.scratch() / "share" / "team.db";
     const SharedDbSettings settings_;
@@ -148,7 +154,7 @@ TEST_F(LaptopWindow, OpensWhatWaitsThereWhenTheCompanyIsOutOfReach)
     App window({});
     install_team_desk(window);
     const auto& backends = window.mode_control().backends();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return backends.mode()->auth.logged_in(); }, 20'000));
+    ASSERT_TRUE(gets_login(window));
     EXPECT_TRUE(messages_.join("\n").contains("warten auf diesem PC")) << from_qt(messages_.join("\n"));
     EXPECT_TRUE(backends.mode()->team_checkout_summary.is_write_ready());
     EXPECT_TRUE(window.repositories().sales_repo()->document_exists("INVOICE", "RE-1"));
@@ -306,8 +312,7 @@ TEST_F(OfficeWindow, GivesTheRightToWriteWhereItIsNeeded)
 {
     App window({});
     install_team_desk(window);
-    const auto& backends = window.mode_control().backends();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return backends.mode()->auth.logged_in(); }, 20'000));
+    ASSERT_TRUE(gets_login(window));
     shared_db::SharedDbLockManager colleague(db_path_);
     ASSERT_TRUE(colleague.acquire("Jonas Berg").acquired);
     EXPECT_FALSE(window.ensure_shared_db_write_allowed("Kunde speichern", nullptr));
@@ -326,14 +331,11 @@ TEST_F(OfficeWindow, OpensTheLoginWhereTheLastOneHasEnded)
 {
     App window({});
     install_team_desk(window);
-    const auto& backends = window.mode_control().backends();
-    const auto log_in
-        = [&] { return QTest::qWaitFor([&] { return backends.mode()->auth.logged_in(); }, 20'000); };
-    ASSERT_TRUE(log_in());
+    ASSERT_TRUE(gets_login(window));
     shared_db::UserService(db_path_).set_password(1, PASSWORD); // which ends his logins
     EXPECT_FALSE(window.ensure_shared_db_write_allowed("Kunde speichern", &window));
     EXPECT_TRUE(messages_.last().contains("Bitte melden Sie sich erneut an")) << from_qt(messages_.last());
-    EXPECT_TRUE(log_in());
+    EXPECT_TRUE(gets_login(window));
     EXPECT_TRUE(window.ensure_shared_db_write_allowed("Kunde speichern", &window));
 }
 
@@ -342,7 +344,7 @@ TEST_F(OfficeWindow, ShowsTheRoleThatAColleagueHasGiven)
     App window({});
     install_team_desk(window);
     const auto& backends = window.mode_control().backends();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return backends.mode()->auth.logged_in(); }, 20'000));
+    ASSERT_TRUE(gets_login(window));
     shared_db::UserService users(db_path_);
     users.create_user("jonas", "Jonas", "admin", PASSWORD);
     window.team()->open_user_administration(&window);
@@ -456,7 +458,7 @@ TEST_F(OfficeWindow, DoesNotWaitForAShareThatGivesNoAnswer)
     App window({});
     install_team_desk(window);
     auto& backends = window.mode_control().backends();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return backends.mode()->auth.logged_in(); }, 20'000));
+    ASSERT_TRUE(gets_login(window));
     const auto ask = [&] { database::open_connection(db_path_, database::Access::read); };
     EXPECT_NO_THROW(ask());
     backends.change([](RuntimeMode& mode) { mode.shared_db_answers = false; });
