@@ -80,6 +80,12 @@ void read_invoice(ArchiveRow& row, const Json& invoice, const Settlement& settle
 
 }
 
+long long CashDiscount::cents_of(long long asked) const
+{
+    const auto whole = base > 0 ? Decimal::from_double(base).rounded() : Decimal::from_cents(asked);
+    return whole.percent(Decimal::from_double(percent)).rounded().to_cents();
+}
+
 ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type)
 {
     ArchiveRow row;

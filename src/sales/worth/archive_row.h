@@ -24,6 +24,8 @@ struct CashDiscount {
     double percent = 0.0;
     double base = 0.0; // gross, of which it is taken; 0 for the whole invoice
 
+    // What it comes to, in cents, where so much is asked for.
+    long long cents_of(long long asked) const;
     bool operator==(const CashDiscount&) const = default;
 };
 

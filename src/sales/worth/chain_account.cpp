@@ -1,6 +1,5 @@
 #include "sales/worth/chain_account.h"
 
-#include "foundation/decimal.h"
 #include "foundation/time.h"
 #include "sales/worth/preceding.h"
 
@@ -256,11 +255,7 @@ long long ChainAccount::missing_of(
     if (in_time <= 0)
         return 0;
     const auto asked = asked_on(std::max(last_payment, day_of(asking())));
-    const auto offered = Decimal::from_cents(discount.base > 0 ? std::llround(discount.base * 100) : asked)
-                             .percent(Decimal::from_double(discount.percent))
-                             .rounded()
-                             .to_cents()
-        + TOLERANCE;
+    const auto offered = discount.cents_of(asked) + TOLERANCE;
     // A credit note that is written later may have been deducted before.
     for (const auto claim : {asked, due})
         if (const auto missing = claim - in_time; missing + bank_fees_ > 0 && missing <= offered) {
