@@ -2,7 +2,6 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/cancelled_twice.h"
-#include "sales/document/lifecycle.h"
 #include "sales/form/adjustments.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
@@ -10,7 +9,6 @@
 #include "sales/steps/issuing_facts.h"
 #include "sales/worth/preceding.h"
 
-#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::sales {
@@ -142,30 +140,6 @@ std::string claimed_beside_refund(const InvoiceAmongOthers& all, Place named)
             row.number, money(signed_cents(all.own, all.own.amount), all.own.currency));
 }
 
-// Of two corrections the one that was begun later stands, unless the other one names it.
-std::string corrected_since(const InvoiceAmongOthers& all, Place named)
-{
-    auto rows = all.rows;
-    rows.push_back(all.own);
-    rows.back().status = DocumentStatus::FINAL;
-    const auto chains = read_invoice_chains(rows);
-    const auto own = rows.size() - 1;
-    if (const auto replaced_by = chains.invoices[own].replaced_by)
-        return fmt::format("Für die Rechnung {0} gilt schon die Korrekturrechnung {1}, die nach dieser hier "
-                           "begonnen wurde: Diese hier fordert und ändert nichts. Soll sie gelten, tragen "
-                           "Sie im Dokumenteditor unter „Referenzen“ {1} als „Vorl. RE-Nr“ ein.",
-            rows[named].number, rows[all.standing(*replaced_by)].number);
-    std::vector<std::string> changes;
-    for (const auto place : std::ranges::find(chains.effects, own, &InvoiceEffect::by)->replaces)
-        if (place != named)
-            changes.push_back(rows[place].number);
-    return changes.empty()
-        ? std::string()
-        : fmt::format("Die Rechnung {} ist schon mit {} korrigiert. Diese hier ersetzt alles zusammen: Was "
-                      "damit geändert ist, muss auch hier stehen.",
-            rows[named].number, join(changes, " und "));
-}
-
 }
 
 Facts claim_facts(const InvoiceAmongOthers& all)
@@ -189,8 +163,6 @@ Facts claim_facts(const InvoiceAmongOthers& all)
         facts.push_back(credited_too_much(all, named));
     if (all.own.preceding_effect == PrecedingEffect::CHANGES)
         facts.push_back(claimed_beside_refund(all, named));
-    if (all.own.preceding_effect == PrecedingEffect::REPLACES)
-        facts.push_back(corrected_since(all, named));
     return facts;
 }
 

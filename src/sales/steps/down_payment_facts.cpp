@@ -1,6 +1,8 @@
 #include "foundation/text.h"
+#include "sales/document/lifecycle.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
+#include "sales/worth/preceding.h"
 #include "sales/worth/settlement.h"
 
 #include <algorithm>
@@ -64,12 +66,27 @@ std::string deducted_with_its_parts(
             money(deducted.at(chain) - excess, row.currency));
 }
 
-// A payment without an invoice, as a confirmation hands it to each that is made from it.
+// A payment without an invoice, as a confirmation hands it to each that is made from it. Who pays half now
+// and half on collection has paid the same sum twice.
+bool is_handed_on(const InvoiceAmongOthers& all, const DeductedPayment& payment)
+{
+    const auto order = all.load_order();
+    return !text_or(payment.invoice, payment.reference).empty()
+        && (!order || std::ranges::any_of(settle(*order).prepayments, [&](const Prepayment& each) {
+               return each.paid.gross.to_double() == payment.gross;
+           }));
+}
+
+// What came with a down payment is deducted once more at the end: for that one, or by itself.
 std::string deducted_for_same_order(const InvoiceAmongOthers& all, const DeductedPayment& payment)
 {
-    const auto found = all.of_same_order([&](Place place) {
-        return all.still_deducts(place) && std::ranges::count(all.rows[place].deducted, payment) > 0;
-    });
+    const auto is_repeated = [&, deducted = all.deducted()](Place place) {
+        const bool is_received_for_this = all.rows[place].variant == "DOWN_PAYMENT"
+            && all.own.variant != "DOWN_PAYMENT" && !deducted.contains(all.chain_of(place));
+        return !is_received_for_this && all.still_deducts(place)
+            && std::ranges::count(all.rows[place].deducted, payment) > 0;
+    };
+    const auto found = is_handed_on(all, payment) ? all.of_same_order(is_repeated) : std::vector<Place>();
     return found.empty()
         ? std::string()
         : fmt::format(
@@ -81,7 +98,7 @@ std::string deducted_for_same_order(const InvoiceAmongOthers& all, const Deducte
 std::string fault_of_deduction(const InvoiceAmongOthers& all, const DeductedPayment& payment)
 {
     if (const auto issued = all.find(all.issued, payment))
-        return all.other_customer(*issued);
+        return all.of_order.contains(all.rows[*issued].id) ? std::string() : all.other_customer(*issued);
     if (const auto draft = all.find(all.drafts, payment))
         return fmt::format("Abgezogen wird {}. Diese Rechnung ist noch ein Entwurf, ihr Betrag ist also "
                            "noch nicht gefordert.",
@@ -93,11 +110,13 @@ Facts foreign_deductions(const InvoiceAmongOthers& all)
 {
     Facts facts;
     for (const auto& payment : settle(all.invoice).prepayments)
-        if (to_upper(payment.currency) != to_upper(all.own.currency))
+        if (to_upper(payment.currency) != to_upper(all.own.currency)) {
+            const auto name = text_or(payment.invoice_reference, payment.description);
             facts.push_back(
-                fmt::format("Der Abschlag „{}“ lautet auf {}, die Rechnung aber auf {}. Abgezogen werden {}.",
-                    text_or(payment.invoice_reference, payment.description), payment.currency,
-                    all.own.currency, money(payment.paid.gross.to_cents(), all.own.currency)));
+                fmt::format("Der Abschlag{} lautet auf {}, die Rechnung aber auf {}. Abgezogen werden {}.",
+                    name.empty() ? name : " „" + name + "“", payment.currency, all.own.currency,
+                    money(payment.paid.gross.to_cents(), all.own.currency)));
+        }
     return facts;
 }
 
@@ -106,7 +125,7 @@ Facts foreign_deductions(const InvoiceAmongOthers& all)
 std::string deducted_too_little(const InvoiceAmongOthers& all, Place chain, long long cents)
 {
     const auto& row = all.rows[all.standing(chain)];
-    const auto asked = all.sum_of(chain, &ArchiveRow::amount_due);
+    const auto asked = all.asked_by(chain);
     const auto without_tax = static_cast<double>(asked) * row.net / row.amount;
     const bool is_net = row.tax != 0 && std::abs(without_tax - static_cast<double>(cents)) <= 1;
     return !is_net && !is_discounted(row, asked, cents)
@@ -115,6 +134,30 @@ std::string deducted_too_little(const InvoiceAmongOthers& all, Place chain, long
                       "den Rest nachzahlen. Soll er das nicht, ziehen Sie bitte {} ab.",
             row.number, money(cents, row.currency), is_net ? "die Steuer" : "das Skonto",
             money(asked, row.currency));
+}
+
+// It takes off what was asked for, paid or not.
+std::string gives_back_unpaid(const InvoiceAmongOthers& all, const std::map<Place, long long>& deducted)
+{
+    const auto given = -settle(all.invoice).amount_due().to_cents();
+    if (is_refund(all.own) || given <= 0)
+        return {};
+    long long unpaid = 0;
+    const auto worths = all.worths();
+    for (const auto& [chain, cents] : deducted) {
+        long long open = 0;
+        for (const auto place : all.chains.members(chain))
+            if (all.rows[place].status != DocumentStatus::ARCHIVED) // as paid
+                open += worths[place].open();
+        unpaid += std::clamp(open, 0LL, cents);
+    }
+    return unpaid <= 1
+        ? std::string()
+        : fmt::format(
+            "Diese Rechnung gibt dem Kunden {}, aber von den Abschlägen, die sie abzieht, sind noch "
+            "{} offen. Hat er die nicht bezahlt, stornieren Sie bitte zuerst so viel von der "
+            "Abschlagsrechnung, und ziehen Sie es hier nicht ab.",
+            money(given, all.own.currency), money(unpaid, all.own.currency));
 }
 
 }
@@ -129,6 +172,7 @@ Facts down_payment_facts(const InvoiceAmongOthers& all)
     if (all.own.variant == "DOWN_PAYMENT")
         return facts;
     const auto deducted = all.deducted();
+    facts.push_back(gives_back_unpaid(all, deducted));
     for (const auto& [chain, cents] : deducted)
         if (!all.is_corrected(chain)) {
             facts.push_back(deducted_too_often(all, chain, cents));

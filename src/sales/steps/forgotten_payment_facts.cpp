@@ -1,3 +1,4 @@
+#include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
@@ -13,21 +14,10 @@ namespace orvedo::sales {
 
 namespace {
 
-// Some people enter what was paid, and no number.
-std::vector<long long> deducted_without_number(const InvoiceAmongOthers& all, const ArchiveRow& by)
-{
-    std::vector<long long> sums;
-    for (const auto& payment : by.deducted)
-        if (!all.find(all.issued, payment))
-            sums.push_back(std::llround(payment.gross * 100));
-    return sums;
-}
-
 // Then the sum tells for which invoice it came.
 auto is_paid_by(const InvoiceAmongOthers& all, Place chain)
 {
-    return [&all, chain, asked = all.sum_of(chain, &ArchiveRow::amount_due), whole = all.sum_of(chain)](
-               long long cents) {
+    return [&all, chain, asked = all.asked_by(chain), whole = all.sum_of(chain)](long long cents) {
         return cents == asked || cents == whole || is_discounted(all.rows[all.standing(chain)], asked, cents);
     };
 }
@@ -67,8 +57,8 @@ SettledElsewhere settled_elsewhere(const InvoiceAmongOthers& all)
         for (const auto& each : effect.deducts)
             settled.chains.insert(all.chain_of(each.from));
         if (const auto& row = all.rows[effect.by];
-            effect.deducts_other_money && !is_down_payment && all.is_same_customer(row))
-            for (const auto cents : deducted_without_number(all, row))
+            effect.deducts_other_money && !is_down_payment && all.may_be_same_customer(row))
+            for (const auto cents : all.deducted_without_number(row))
                 settled.sums.push_back({all.chains.invoices[effect.by].day, cents});
     }
     return settled;
@@ -84,8 +74,17 @@ long long asked_until(const InvoiceAmongOthers& all, const std::vector<Place>& c
     long long asked = 0;
     for (const auto chain : chains)
         if (all.chains.invoices[chain].day <= day)
-            asked += all.sum_of(chain, &ArchiveRow::amount_due);
+            asked += all.asked_by(chain);
     return asked;
+}
+
+// Two may share the bill of one order: what the other one has paid is not deducted here.
+bool is_share_of_other(const InvoiceAmongOthers& all, Place place)
+{
+    const auto order = all.may_be_same_customer(all.rows[place]) ? std::nullopt : all.load_order();
+    return order
+        && signed_cents(all.own, all.own.amount) + all.sum_of(place)
+        <= std::llround(number_at(*order, "amounts.total_gross") * 100);
 }
 
 // What the customer would owe beside this invoice. Who deducts the whole sum of a cumulative down payment
@@ -99,7 +98,7 @@ std::string forgotten_down_payments(const InvoiceAmongOthers& all)
             && !settled.contains(all, place) && (!all.named || is_deducted_by_corrected(all, place));
     };
     std::vector<std::string> forgotten;
-    auto unnumbered = deducted_without_number(all, all.own);
+    auto unnumbered = all.deducted_without_number(all.own);
     long long missing = 0;
     for (const auto& payment : all.own.deducted)
         missing -= std::llround(payment.gross * 100);
@@ -109,8 +108,9 @@ std::string forgotten_down_payments(const InvoiceAmongOthers& all)
         = [&](Place place) { return all.stands(place) && all.rows[place].variant == "STANDARD"; };
     if (is_standard && !open.empty() && !all.of_same_order(is_billed).empty())
         open = all.of_same_order(is_open); // an order that is billed each month has not changed
+    std::erase_if(open, [&](Place place) { return is_share_of_other(all, place); });
     for (const auto place : open) {
-        const auto asked = all.sum_of(place, &ArchiveRow::amount_due);
+        const auto asked = all.asked_by(place);
         missing += asked;
         if (deducted.contains(place))
             continue;
@@ -127,9 +127,9 @@ std::string forgotten_down_payments(const InvoiceAmongOthers& all)
     return forgotten.empty() || missing <= 1
         ? std::string()
         : fmt::format(
-            "Diesem Kunden sind schon Abschläge berechnet, die hier nicht abgezogen werden: {}. Gehören sie "
-            "zu diesem Auftrag, müsste er sie zusätzlich bezahlen. Abziehen lassen sie sich im "
-            "Dokumenteditor unter „Abschläge“.",
+            "Es sind schon Abschläge berechnet, die hier nicht abgezogen werden: {}. Gehören sie zu diesem "
+            "Auftrag, müsste der Kunde sie zusätzlich bezahlen. Abziehen lassen sie sich im Dokumenteditor "
+            "unter „Abschläge“.",
             join(forgotten, ", "));
 }
 

@@ -4,7 +4,10 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
+#include "sales/parties/change/outdated_parties.h"
+#include "sales/parties/party_records.h"
 #include "sales/store/document_reader.h"
+#include "sales/store/invoice_claims.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/preceding.h"
 
@@ -47,11 +50,15 @@ bool is_same_job(const Json& one, const Json& other)
 }
 
 // A supplement has an order of its own, but bears what its customer calls the first one. Who has two jobs at
-// once names two orders, projects or houses.
+// once names two orders, projects or houses. The user's other company has its own.
 bool may_be_same_order(const Json& one, const Json& other)
 {
     if (is_same_job(one, other))
         return true;
+    const auto seller
+        = [](const Json& invoice) { return company_from_snapshot(object_at(invoice, "seller")); };
+    if (is_other_taxpayer(seller(one), seller(other)))
+        return false;
     bool is_another = is_same(one, other, "delivery.street") == false;
     for (const auto* path : {"reference.source_oc_id", "reference.source_offer_id",
              "reference.purchase_order_ref", "reference.project_reference"}) {
@@ -63,11 +70,37 @@ bool may_be_same_order(const Json& one, const Json& other)
     return !is_another;
 }
 
+// Its confirmation, or the offer where nobody has written one.
+constexpr std::pair<const char*, const char*> ORDERS[]
+    = {{DocumentType::OC, "reference.source_oc_id"}, {DocumentType::OFFER, "reference.source_offer_id"}};
+
+std::set<std::string> made_from_order(const SalesRepository& repository, const Json& invoice)
+{
+    std::set<std::string> ids;
+    for (const auto& [type, path] : ORDERS)
+        for (const auto& next : repository.list_document_links(type, trimmed_at(invoice, path)))
+            if (next.linked_doc_type == DocumentType::INVOICE)
+                ids.insert(next.linked_doc_id);
+    return ids;
+}
+
+}
+
+bool is_same_buyer(const Json& one, const Json& other)
+{
+    const auto key = [](const Json& document) {
+        return key_of(customer_from_form(buyer_from_snapshot(object_at(document, "buyer"))));
+    };
+    const auto first = key(one), second = key(other);
+    const bool are_numbered = !first.number.empty() && !second.number.empty();
+    return (are_numbered && first.number == second.number)
+        || (fold(first.name) == fold(second.name) && first.department == second.department
+            && parties::is_same_address(first, second) && (!are_numbered || !trimmed(first.address).empty()));
 }
 
 InvoiceAmongOthers::InvoiceAmongOthers(const SalesRepository& all, const Json& document)
     : repository(all), invoice(document), own(extract_archive_row(document, DocumentType::INVOICE)),
-      rows(all.list_invoices_for_archive_strict())
+      rows(all.list_invoices_for_archive_strict()), of_order(made_from_order(all, document))
 {
     if (const auto draft = std::ranges::find(rows, own.id, &ArchiveRow::id); draft != rows.end()) {
         own.created_at = draft->created_at;
@@ -119,6 +152,41 @@ long long InvoiceAmongOthers::sum_of(Place chain, double ArchiveRow::*amount) co
     return sum;
 }
 
+// A sum without a number may be what an earlier one has asked for, unless nothing else is left of this one.
+long long InvoiceAmongOthers::asked_by(Place chain) const
+{
+    const auto is_of_earlier = [&](long long cents) {
+        for (Place place = 0; place < rows.size(); ++place)
+            if (const auto& row = rows[place]; row.variant == "DOWN_PAYMENT" && is_issued(row.status)
+                && row.created_at < rows[chain].created_at && is_same_customer(row)
+                && (sum_of(place) == cents || sum_of(place, &ArchiveRow::amount_due) == cents))
+                return true;
+        return false;
+    };
+    auto asked = sum_of(chain, &ArchiveRow::amount_due);
+    long long received = 0;
+    for (const auto cents : deducted_without_number(rows[standing(chain)])) {
+        received += cents;
+        asked += is_of_earlier(cents) ? 0 : cents;
+    }
+    return asked == 0 ? received : asked;
+}
+
+std::vector<long long> InvoiceAmongOthers::deducted_without_number(const ArchiveRow& by) const
+{
+    std::vector<long long> sums;
+    for (const auto& payment : by.deducted)
+        if (!find(issued, payment))
+            sums.push_back(std::llround(payment.gross * 100));
+    return sums;
+}
+
+std::vector<InvoiceWorth> InvoiceAmongOthers::worths() const
+{
+    auto db = database::open_connection(repository.db_path(), database::Access::read);
+    return read_invoice_worths(rows, read_money_received(db, rows)).invoices;
+}
+
 std::vector<Place> InvoiceAmongOthers::deducted_by(Place chain) const
 {
     std::vector<Place> found;
@@ -145,6 +213,14 @@ std::map<Place, long long> InvoiceAmongOthers::deducted() const
     return deducted;
 }
 
+std::optional<Json> InvoiceAmongOthers::load_order() const
+{
+    for (const auto& [type, path] : ORDERS)
+        if (const auto number = trimmed_at(invoice, path); !number.empty())
+            return repository.load_document(type, number);
+    return std::nullopt;
+}
+
 std::vector<Place> InvoiceAmongOthers::of_same_order(
     const std::function<bool(Place)>& fits, SameOrder certainty) const
 {
@@ -156,15 +232,19 @@ std::vector<Place> InvoiceAmongOthers::of_same_order(
     std::map<std::string, Place> places;
     std::vector<std::string> ids;
     for (Place place = 0; place < rows.size(); ++place)
-        if (const auto& row = rows[place]; is_issued(row.status) && is_same_customer(row) && fits(place)) {
+        if (const auto& row = rows[place]; is_issued(row.status)
+            && (of_order.contains(row.id) || may_be_same_customer(row)) && fits(place)) {
             places.emplace(row.id, place);
             ids.push_back(row.id);
         }
     std::vector<Place> found;
     if (!ids.empty())
         read_documents(repository, DocumentType::INVOICE, ids, [&](const std::string& id, const Json& other) {
-            if (belongs(invoice, other))
-                found.push_back(places.at(id));
+            const auto place = places.at(id);
+            if (belongs(invoice, other)
+                && (is_same_customer(rows[place]) || is_same_order(invoice, other)
+                    || is_same_buyer(invoice, other)))
+                found.push_back(place);
         });
     return found;
 }
@@ -176,12 +256,21 @@ bool InvoiceAmongOthers::is_same_customer(const ArchiveRow& row) const
         : own.customer_number == row.customer_number;
 }
 
+bool InvoiceAmongOthers::may_be_same_customer(const ArchiveRow& row) const
+{
+    return is_same_customer(row) || fold(own.customer) == fold(row.customer);
+}
+
 std::string InvoiceAmongOthers::other_customer(Place place) const
 {
     const auto& row = rows[place];
-    return is_same_customer(row) ? std::string()
-                                 : fmt::format("Die Rechnung {} ging an {}, diese hier geht an {}.",
-                                     row.number, row.customer, own.customer);
+    const auto other = is_same_customer(row) || !may_be_same_customer(row)
+        ? std::nullopt
+        : repository.load_document(DocumentType::INVOICE, row.id);
+    return is_same_customer(row) || (other && is_same_buyer(invoice, *other))
+        ? std::string()
+        : fmt::format(
+            "Die Rechnung {} ging an {}, diese hier geht an {}.", row.number, row.customer, own.customer);
 }
 
 bool is_discounted(const ArchiveRow& row, long long asked, long long cents)

@@ -3,10 +3,12 @@
 #include "foundation/json.h"
 #include "sales/worth/invoice_chains.h"
 #include "sales/worth/invoice_finder.h"
+#include "sales/worth/invoice_worth.h"
 
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -34,6 +36,7 @@ struct InvoiceAmongOthers {
     InvoiceFinder issued;
     InvoiceFinder drafts;
     std::optional<Place> named; // the issued invoice that this one corrects, cancels or credits
+    std::set<std::string> of_order; // ids of those made from the same order, whoever pays them
 
     static std::optional<Place> find(const InvoiceFinder& numbers, const std::string& number);
     static std::optional<Place> find(const InvoiceFinder& numbers, const DeductedPayment& payment);
@@ -49,6 +52,13 @@ struct InvoiceAmongOthers {
     Place standing(Place place) const;
     // What an invoice comes to with all that name it, in cents.
     long long sum_of(Place chain, double ArchiveRow::*amount = &ArchiveRow::amount) const;
+    // What a down payment has asked for beside the earlier ones that it contains, whether it was paid later
+    // or at once.
+    long long asked_by(Place chain) const;
+    // Some people enter what was paid, and no number.
+    std::vector<long long> deducted_without_number(const ArchiveRow& by) const;
+    // Of all others, with what was paid until now.
+    std::vector<InvoiceWorth> worths() const;
     // Invoices that stand and deduct something of that chain. A later down payment may contain an earlier
     // one.
     std::vector<Place> deducted_by(Place chain) const;
@@ -56,15 +66,22 @@ struct InvoiceAmongOthers {
     bool still_deducts(Place by) const;
     // What this invoice deducts, in cents by the chain that asked for it.
     std::map<Place, long long> deducted() const;
-    // Issued invoices to the same customer for the same order. Only those that fit are read.
+    std::optional<Json> load_order() const;
+    // Issued invoices for the same order, to the same customer or to who pays for him. Only those that fit
+    // are read.
     std::vector<Place> of_same_order(
         const std::function<bool(Place)>& fits, SameOrder certainty = SameOrder::surely) const;
 
     bool is_same_customer(const ArchiveRow& row) const;
+    // Also when he is stored twice: only the documents tell.
+    bool may_be_same_customer(const ArchiveRow& row) const;
     // Says that an invoice went to another customer than this one; empty when it did not.
     std::string other_customer(Place place) const;
 };
 
+// Whether two documents are for one person. Some are stored twice, with two numbers; the offices of a city
+// have one name, and often one address.
+bool is_same_buyer(const Json& one, const Json& other);
 // What came in is the sum that was asked for, less a discount which the invoice offers.
 bool is_discounted(const ArchiveRow& row, long long asked, long long cents);
 // "119,00 EUR", without a sign.

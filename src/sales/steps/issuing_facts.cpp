@@ -13,6 +13,7 @@ namespace {
 // As the user reads them, one after the other.
 constexpr Facts (*IN_ORDER[])(const InvoiceAmongOthers&) = {
     claim_facts,
+    replacement_facts,
     payment_facts,
     company_facts,
     order_facts,

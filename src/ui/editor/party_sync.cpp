@@ -11,6 +11,8 @@
 #include "sales/form/prepayments.h"
 #include "sales/parties/change/outdated_parties.h"
 #include "sales/parties/present_parties.h"
+#include "sales/steps/invoice_among_others.h"
+#include "sales/store/sales_repository.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/attempt.h"
@@ -61,6 +63,28 @@ bool may_stay(ShownDocument& shown, const sales::PartyForms& before, const Entri
                 entries.what, trimmed(before.buyer.name), join(entries.names, "\n• "))),
             shown.window(),
             {.ok_text = "Behalten", .cancel_text = "Entfernen", .loses_data = !entries.stay_by_enter});
+}
+
+// A spouse, a company or an insurer may pay for what somebody else has ordered.
+bool may_bill_order(ShownDocument& shown, const sales::PartyForms& before)
+{
+    const auto& form = shown.form();
+    const auto now = shown.parties();
+    const auto number = text_or(form.source_oc, form.source_offer);
+    if (form.current_doc_type != sales::DocumentType::INVOICE || number.empty())
+        return !is_taken_from_customer(before, now);
+    if (customer_key(now).empty() || means_the_same(customer_key(before), customer_key(now)))
+        return true;
+    const auto repository = shown.app().repositories().sales_repo();
+    const auto* type = form.source_oc.empty() ? sales::DocumentType::OFFER : sales::DocumentType::OC;
+    const auto stored = repository ? repository->load_document(type, number) : std::nullopt;
+    const auto order = stored ? *stored : export_masterdata(before);
+    return sales::is_same_buyer(order, export_masterdata(now))
+        || notify_confirm("Auftrag behalten?",
+            to_qt(fmt::format("Die Rechnung gehört zum Auftrag {} von {}.\n\nSoll das so bleiben, zum "
+                              "Beispiel weil jemand anders bezahlt?",
+                number, trimmed_at(order, "buyer.name"))),
+            shown.window(), {.ok_text = "Behalten", .cancel_text = "Entfernen"});
 }
 
 }
@@ -115,6 +139,7 @@ void follow_customer(ShownDocument& shown, const sales::PartyForms& before)
         kept.files = may_stay(shown, before, {"Anhänge", sales::attached_files(shown.form()), false});
         kept.payments = may_stay(shown, before, {"Abschläge", down_payments(shown.form()), true});
     }
+    kept.order = may_bill_order(shown, before);
     shown.change_customer(before, kept);
     renew_proposed_number(shown);
 }

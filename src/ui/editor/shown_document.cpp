@@ -307,12 +307,20 @@ void ShownDocument::change_customer(const sales::PartyForms& before, const Kept&
     // What stays was never the former one's: it does not come back with him.
     const auto payments
         = kept.payments ? std::exchange(record().prepay_rows, {}) : std::vector<sales::PrepaymentRow>();
+    const auto former = form();
     const auto files = kept.files ? sales::Files::stay : sales::Files::go;
     const bool was_changed = has_more_than_party();
     change_form([&](sales::EditorForm&) { document_.change_customer(before, parties(), files); });
     named_invoice_changed(); // it was the former customer's
     if (kept.payments)
         change_form([&](sales::EditorForm& form) { form.prepay_rows = payments; });
+    if (!text_or(former.source_oc, former.source_offer).empty())
+        change_form([&, from = kept.order ? former : sales::EditorForm()](sales::EditorForm& form) {
+            form.workflow_link_context = from.workflow_link_context;
+            for (const auto member : {&sales::EditorForm::doc_thread_id, &sales::EditorForm::source_oc,
+                     &sales::EditorForm::source_offer})
+                form.*member = from.*member;
+        });
     forget_choice(was_changed);
 }
 

@@ -71,6 +71,7 @@ public:
     struct Kept {
         bool files = true;
         bool payments = false;
+        bool order = true; // that it was made from
     };
     void change_customer(const sales::PartyForms& before, const Kept& kept);
     void change_company(sales::PartyForms before);

@@ -88,6 +88,8 @@ TEST_F(IssuingFacts, AnHonestDayMeetsNone)
         invoice("RE-2", 80),
         naming(invoice("ST-2", 80, "CANCELLATION_INVOICE"), "RE-2"),
         invoice("RE-3", 80),
+        ordered(deducting(invoice("AR-2", 500, "DOWN_PAYMENT"), {{"500", ""}}), "AB-2"), // half in cash now
+        ordered(deducting(invoice("SR-2", 1000, "FINAL_INVOICE"), {{"500", "AR-2"}, {"500", ""}}), "AB-2"),
     };
     for (const auto& paper : papers) {
         EXPECT_EQ(facts(paper), "") << paper.doc_number;
@@ -194,8 +196,10 @@ TEST_F(IssuingFacts, ASuccessorChangesNoInvoiceOfTheFormerOwner)
 {
     parties_.company.vat_id = "DE136695976";
     issue(invoice("RE-1", 100));
+    issue(invoice("AR-1", 100, "DOWN_PAYMENT"));
     const auto cancellation = naming(invoice("ST-1", 100, "CANCELLATION_INVOICE"), "RE-1");
-    EXPECT_EQ(facts(cancellation), "");
+    const auto last = deducting(invoice("SR-1", 500, "FINAL_INVOICE"), {{"100", "AR-1"}});
+    EXPECT_EQ(facts(cancellation) + facts(last), "");
     auto successor = parties_.company;
     successor.vat_id = "DE811907980";
     successor.tax_no = "";
@@ -207,7 +211,8 @@ TEST_F(IssuingFacts, ASuccessorChangesNoInvoiceOfTheFormerOwner)
     parties_.company.name = "Karl Wirt";
     parties_.company.vat_id = "DE811907980";
     EXPECT_THAT(facts(cancellation), AllOf(HasSubstr("DE136695976"), HasSubstr("DE811907980")));
-    EXPECT_EQ(facts(invoice("RE-2", 100)), "");
+    EXPECT_THAT(facts(last), HasSubstr("Abschlag AR-1 ist von Druckerei Lang GmbH (DE136695976), diese"));
+    EXPECT_EQ(facts(invoice("SR-2", 500, "FINAL_INVOICE")), "") << "that one is not his to deduct";
 }
 
 TEST_F(IssuingFacts, DownPaymentsAreForgottenHoweverTheyWereWritten)
@@ -237,6 +242,71 @@ TEST_F(IssuingFacts, DownPaymentsAreForgottenHoweverTheyWereWritten)
         EXPECT_THAT(facts(final_invoice), HasSubstr(forgotten)) << what;
         EXPECT_EQ(facts(final_invoice).empty(), !*forgotten) << what << ": " << facts(final_invoice);
     }
+}
+
+TEST_F(IssuingFacts, ADownPaymentThatWasPaidAtOnceIsForgottenLikeAnyOther)
+{
+    const auto last = invoice("SR-1", 9000, "FINAL_INVOICE");
+    issue(deducting(invoice("AR-1", 500, "DOWN_PAYMENT"), {{"500", ""}}));
+    issue(deducting(invoice("AR-2", 500, "DOWN_PAYMENT"), {{"500", ""}}));
+    issue(deducting(invoice("AR-3", 3000, "DOWN_PAYMENT"), {{"400", ""}})); // the rest by transfer
+    EXPECT_THAT(facts(last),
+        AllOf(HasSubstr("AR-1 (500,00 EUR)"), HasSubstr("AR-2 (500,00 EUR)"),
+            HasSubstr("AR-3 (3.000,00 EUR)")));
+    EXPECT_EQ(facts(deducting(last, {{"500", "AR-1"}, {"500", "AR-2"}, {"3000", "AR-3"}})), "");
+    EXPECT_EQ(facts(deducting(last, {{"500", ""}, {"500", ""}, {"3000", ""}})), "");
+}
+
+TEST_F(IssuingFacts, ADownPaymentOfWhoIsStoredTwiceIsForgottenLikeAnyOther)
+{
+    parties_.buyer.customer_number = "K-1";
+    issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
+    parties_.buyer.customer_number = "K-2";
+    const auto last = invoice("SR-1", 9000, "FINAL_INVOICE");
+    EXPECT_THAT(facts(last), HasSubstr("werden: AR-1 (1.000,00 EUR)."));
+    EXPECT_EQ(facts(deducting(last, {{"1000", "AR-1"}})), "");
+    for (const auto member : {&BuyerForm::department, &BuyerForm::city}) {
+        parties_.buyer.*member = "Ulm";
+        EXPECT_EQ(facts(last), "") << "a namesake";
+        (parties_.buyer.*member).clear();
+    }
+}
+
+TEST_F(IssuingFacts, SomebodyElseMayPayForAnOrder)
+{
+    auto order = test::snapshot_of(invoice("AB-1", 5000), parties_);
+    repository_.save_document_snapshot(order, {.doc_type = "OC"});
+    const auto bill = [&](const EditorForm& form) {
+        issue(form);
+        repository_.create_document_link({"OC", "AB-1", "INVOICE", form.doc_number});
+    };
+    bill(ordered(invoice("AR-1", 1000, "DOWN_PAYMENT"), "AB-1"));
+    const auto who_ordered = parties_.buyer;
+    parties_.buyer.name = "Versicherung";
+    const auto whole = ordered(invoice("SR-1", 5000, "FINAL_INVOICE"), "AB-1");
+    EXPECT_THAT(facts(whole), HasSubstr("werden: AR-1 (1.000,00 EUR)."));
+    EXPECT_EQ(facts(deducting(whole, {{"1000", "AR-1"}})), "");
+    EXPECT_EQ(facts(ordered(invoice("SR-1", 4000, "FINAL_INVOICE"), "AB-1")), "") << "they share the bill";
+    bill(deducting(whole, {{"1000", "AR-1"}}));
+    parties_.buyer = who_ordered;
+    EXPECT_THAT(
+        facts(ordered(invoice("RE-1", 5000), "AB-1")), HasSubstr("mit der Rechnung SR-1 schon berechnet"));
+}
+
+TEST_F(IssuingFacts, WhoPaysTheSameSumTwiceHasPaidItTwice)
+{
+    const auto half = [](const char* number) {
+        auto form = ordered(deducting(invoice(number, 500), {{"500", ""}}), "AB-1");
+        form.prepay_rows[0].reference = "bar";
+        return form;
+    };
+    auto order = test::snapshot_of(invoice("AB-1", 1000), parties_);
+    repository_.save_document_snapshot(order, {.doc_type = "OC"});
+    issue(half("RE-1"));
+    EXPECT_EQ(facts(half("RE-2")), "");
+    order["prepayments"] = test::snapshot_of(half("RE-2"), parties_)["prepayments"];
+    repository_.save_document_snapshot(order, {.doc_type = "OC"});
+    EXPECT_THAT(facts(half("RE-2")), HasSubstr("„bar“ über 500,00 EUR zieht schon die Rechnung RE-1 ab"));
 }
 
 TEST_F(IssuingFacts, WhatAFinalInvoiceDeductsConcernsTheNextOneOnlyWhenItIsCancelled)
@@ -301,6 +371,42 @@ TEST_F(IssuingFacts, ACorrectionRepeatsWhatItsInvoiceDeducts)
     EXPECT_THAT(facts(naming(last, "SR-1")), HasSubstr("nicht abgezogen werden: AR-1 (1.000,00 EUR)."));
     change_status(repository_, {"INVOICE", "SR-1", "FINAL", "ARCHIVED", {}});
     EXPECT_THAT(facts(correction), HasSubstr("fordert das Geld noch einmal"));
+}
+
+TEST_F(IssuingFacts, ADifferenceReplacesNoInvoiceWithoutAWord)
+{
+    const auto position = [](const char* name, double quantity, double price) {
+        return test::position(name, quantity, price, 0, "Z");
+    };
+    auto delivered = invoice("RE-1", 0);
+    delivered.positions = {position("Stuhl", 6, 100), position("Tisch", 1, 700)};
+    issue(delivered);
+    struct {
+        const char* what;
+        std::vector<PositionRow> positions;
+        const char* sum;
+    } cases[] = {
+        {"a dearer one", {position("Stuhl", -1, 100), position("Sessel", 1, 180)}, "80,00"},
+        {"called alike", {position("Stuhl", 1, -100), position("Stuhl", 1, 180)}, "80,00"},
+        {"another colour", {position("Stuhl", -1, 100), position("Stuhl", 1, 100)}, "0,00"},
+        {"all of them", {position("Stuhl", -6, 100), position("Sessel", 6, 250)}, "900,00"},
+        {"what was forgotten", {position("Lieferung", 1, 80)}, "80,00"},
+        {"complete: wrong prices", {position("Stuhl", 6, 10), position("Tisch", 1, 70)}, ""},
+        {"complete: most has come back", {position("Stuhl", 1, 100)}, ""},
+        {"complete: and says so",
+            {position("Stuhl", 6, 100), position("Stuhl", -5, 100), position("Tisch", 1, 700)}, ""},
+        {"complete: in other words", {position("Möbel laut Liste", 1, 1290)}, ""},
+    };
+    for (const auto& [what, positions, sum] : cases) {
+        auto correction = naming(invoice("KR-1", 0, "CORRECTION_INVOICE"), "RE-1");
+        correction.positions = positions;
+        const auto said = facts(correction);
+        const auto named = fmt::format("Statt 1.300,00 EUR fordern Sie damit im Ganzen {} EUR.", sum);
+        EXPECT_THAT(said, HasSubstr(*sum ? named : "")) << what;
+        EXPECT_EQ(said.empty(), !*sum) << what << ": " << said;
+        correction.invoice_variant = "STANDARD";
+        EXPECT_THAT(facts(correction), Not(HasSubstr("Statt"))) << "the way out";
+    }
 }
 
 TEST_F(IssuingFacts, ACustomerMayHaveTwoJobsAtOnce)
@@ -397,6 +503,23 @@ TEST_F(IssuingFacts, NobodyGetsMoreBackThanHeOwes)
     EXPECT_THAT(facts(naming(invoice("KR-2", 1000, "CORRECTION_INVOICE"), "ST-2")), HasSubstr("ST-2 gibt"));
 }
 
+TEST_F(IssuingFacts, WhoOwesADownPaymentGetsNothingBack)
+{
+    const auto last = [](double total) {
+        return deducting(invoice("SR-1", total, "FINAL_INVOICE"), {{"1000", "AR-1"}});
+    };
+    issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
+    EXPECT_EQ(facts(last(1200)), "");
+    EXPECT_THAT(facts(last(700)),
+        AllOf(HasSubstr("gibt dem Kunden 300,00 EUR"), HasSubstr("sind noch 1.000,00 EUR offen")));
+    change_status(repository_, {"INVOICE", "AR-1", "FINAL", "ARCHIVED", {}});
+    EXPECT_EQ(facts(last(700)), "") << "as paid";
+
+    issue(invoice("RE-1", 620)); // a rent with its advance
+    EXPECT_THAT(facts(deducting(invoice("SR-2", 100, "FINAL_INVOICE"), {{"120", "RE-1"}})),
+        HasSubstr("sind noch 120,00 EUR offen"));
+}
+
 TEST_F(IssuingFacts, WhatIsArchivedAsPaidIsNotClaimedAgainWithoutAWord)
 {
     const auto archive = [&](const char* number) {
@@ -413,6 +536,21 @@ TEST_F(IssuingFacts, WhatIsArchivedAsPaidIsNotClaimedAgainWithoutAWord)
         archive(wrong.c_str());
         EXPECT_EQ(facts(undone), "") << "it was paid out";
     }
+}
+
+TEST_F(IssuingFacts, WhatIsArchivedAsPaidOutIsNotPromisedAgainWithoutAWord)
+{
+    issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
+    change_status(repository_, {"INVOICE", "AR-1", "FINAL", "ARCHIVED", {}});
+    issue(deducting(invoice("SR-1", 700, "FINAL_INVOICE"), {{"1000", "AR-1"}}));
+    const auto corrected = [](double total) {
+        return naming(deducting(invoice("KR-1", total, "CORRECTION_INVOICE"), {{"1000", "AR-1"}}), "SR-1");
+    };
+    EXPECT_EQ(facts(corrected(600)), "");
+    change_status(repository_, {"INVOICE", "SR-1", "FINAL", "ARCHIVED", {}});
+    EXPECT_THAT(facts(corrected(600)), HasSubstr("Hat er es schon, bekommt er nur noch 100,00 EUR"));
+    EXPECT_THAT(facts(corrected(1200)),
+        AllOf(HasSubstr("Hat er es schon, schuldet er 500,00 EUR"), Not(HasSubstr("fordert das Geld noch"))));
 }
 
 TEST_F(IssuingFacts, TheCancellationOfAPartLeavesTheRest)

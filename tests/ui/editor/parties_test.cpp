@@ -849,6 +849,42 @@ TEST_F(EditorParties, NothingOfOneCustomerIsLeftInAnothersDocument)
     EXPECT_EQ(editor_->document().build_document().snapshot.dump().find("Meier"), std::string::npos);
 }
 
+TEST_F(EditorParties, AnOrderStaysBilledWhoeverPays)
+{
+    const auto add = [&](const char* number, const char* name) {
+        parties::Customers(*app_.store)
+            .upsert_customer({.customer_number = number, .name = name, .street = "Am Wall", .city = "Kiel"});
+    };
+    add("K-1", "Meier");
+    add("K-2", "Meier"); // stored twice
+    add("K-3", "Versicherung");
+    const auto choose_customer = [&](const char* number, const char* answer = "message_ok") {
+        return ui::test::accept_messages(
+            [&] { select_customer(editor_->document(), {.number = number}); }, answer);
+    };
+    const auto order = [&] { return editor_->document().form().source_oc; };
+    editor_->new_document("OC");
+    choose_customer("K-1");
+    editor_->document().change_form([](sales::EditorForm& form) { form.doc_number = "AB-7"; });
+    ASSERT_TRUE(editor_->save());
+    const auto confirmation = *repository_->load_document("OC", "AB-7");
+    ASSERT_TRUE(editor_->open_draft(sales::build_follow_up(confirmation, {"OC", "AB-7", "INVOICE"})));
+
+    EXPECT_NE(choose_customer("K-3").find("zum Auftrag AB-7 von Meier"), std::string::npos);
+    EXPECT_EQ(order(), "AB-7");
+    for (const char* orderer : {"K-1", "K-2"})
+        EXPECT_EQ(choose_customer(orderer), "");
+    choose_customer("K-3", "message_cancel");
+    EXPECT_EQ(order(), "");
+    EXPECT_EQ(choose_customer("K-1"), "");
+    EXPECT_EQ(order(), "AB-7") << "it comes back with him";
+    EXPECT_EQ(choose_customer(""), "") << "nobody yet";
+    EXPECT_NE(choose_customer("K-3"), "");
+    ASSERT_TRUE(editor_->save());
+    EXPECT_EQ(choose_customer("K-3"), "") << "answered";
+    EXPECT_EQ(repository_->list_document_links("OC", "AB-7").size(), 1U);
+}
+
 // He was the wrong one, but the money has come.
 TEST_F(EditorParties, DownPaymentsGoOrStayAsTheUserSaysWhenTheCustomerIsCorrected)
 {

@@ -1,0 +1,140 @@
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/document/lifecycle.h"
+#include "sales/steps/invoice_among_others.h"
+#include "sales/steps/issuing_facts.h"
+#include "sales/store/sales_repository.h"
+#include "sales/worth/preceding.h"
+#include "sales/worth/settlement.h"
+
+#include <algorithm>
+#include <cmath>
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+// What an invoice charges for a position, or for all of that name.
+double charged(const Json& invoice, const Json& position, bool at_its_price)
+{
+    double sum = 0;
+    for (const auto& line : list_at(invoice, "lines"))
+        if (const auto price = number_at(line, "unit_price"); get(line, "name") == get(position, "name")
+            && (!at_its_price || std::abs(price) == std::abs(number_at(position, "unit_price"))))
+            sum += price * number_at(line, "quantity");
+    return sum;
+}
+
+// A complete correction repeats what stays as it was. Who takes back what he doesn't charge in it, or asks
+// for little and for none of the former positions, has written the difference only.
+bool is_difference(const Json& correction, const Json& former)
+{
+    const auto& lines = list_at(correction, "lines");
+    const auto is_taken_back = [&](const Json& line) {
+        return charged(correction, line, true) < 0 && charged(former, line, true) > 0;
+    };
+    const auto is_repeated = [&](const Json& line) {
+        return charged(correction, line, false) > 0 && charged(former, line, false) > 0;
+    };
+    constexpr const char* TOTAL = "amounts.total_gross";
+    return std::ranges::any_of(lines, is_taken_back)
+        || (2 * number_at(correction, TOTAL) < number_at(former, TOTAL)
+            && std::ranges::none_of(lines, is_repeated));
+}
+
+// As if it were issued now.
+struct Replacement {
+    std::vector<ArchiveRow> rows;
+    InvoiceChains chains;
+    Place own;
+
+    const std::vector<Place>& replaces() const
+    {
+        return std::ranges::find(chains.effects, own, &InvoiceEffect::by)->replaces;
+    }
+};
+
+Replacement issue(const InvoiceAmongOthers& all)
+{
+    Replacement issued{all.rows, {}, all.rows.size()};
+    issued.rows.push_back(all.own);
+    issued.rows.back().status = DocumentStatus::FINAL;
+    issued.chains = read_invoice_chains(issued.rows);
+    return issued;
+}
+
+// Of two corrections the one that was begun later stands, unless the other one names it.
+std::string corrected_since(const InvoiceAmongOthers& all, const Replacement& issued)
+{
+    const auto& rows = all.rows;
+    if (const auto replaced_by = issued.chains.invoices[issued.own].replaced_by)
+        return fmt::format("Für die Rechnung {0} gilt schon die Korrekturrechnung {1}, die nach dieser hier "
+                           "begonnen wurde: Diese hier fordert und ändert nichts. Soll sie gelten, tragen "
+                           "Sie im Dokumenteditor unter „Referenzen“ {1} als „Vorl. RE-Nr“ ein.",
+            rows[*all.named].number, rows[all.standing(*replaced_by)].number);
+    std::vector<std::string> changes;
+    for (const auto place : issued.replaces())
+        if (place != *all.named)
+            changes.push_back(rows[place].number);
+    return changes.empty()
+        ? std::string()
+        : fmt::format("Die Rechnung {} ist schon mit {} korrigiert. Diese hier ersetzt alles zusammen: Was "
+                      "damit geändert ist, muss auch hier stehen.",
+            rows[*all.named].number, join(changes, " und "));
+}
+
+std::string replaced_by_difference(const InvoiceAmongOthers& all, const Replacement& issued)
+{
+    const auto place = all.standing(*all.named);
+    const auto& row = all.rows[place];
+    const auto former = is_refund(row) || std::ranges::count(issued.replaces(), place) == 0
+        ? std::nullopt
+        : all.repository.load_document(DocumentType::INVOICE, row.id);
+    return !former || !is_difference(all.invoice, *former)
+        ? std::string()
+        : fmt::format("Diese Korrekturrechnung tritt an die Stelle der Rechnung {0}: Statt {1} fordern Sie "
+                      "damit im Ganzen {2}. Soll {0} bestehen bleiben und dies dazukommen, wählen Sie hier "
+                      "bitte im Dokumenteditor die Rechnungsvariante „Rechnung“.",
+            row.number, money(signed_cents(row, row.amount), row.currency),
+            money(signed_cents(all.own, all.own.amount), all.own.currency));
+}
+
+// Who has paid out a credit often only archives it, and links no payment.
+std::string given_back_twice(const InvoiceAmongOthers& all, const Replacement& issued)
+{
+    std::vector<std::string> numbers;
+    long long given = 0;
+    const auto worths = all.worths();
+    for (const auto place : issued.replaces())
+        if (const auto open = worths[place].open();
+            open < -1 && all.rows[place].status == DocumentStatus::ARCHIVED) {
+            numbers.push_back(all.rows[place].number);
+            given -= open;
+        }
+    if (given == 0)
+        return {};
+    const auto& currency = all.own.currency;
+    const auto owed = settle(all.invoice).amount_due().to_cents() + given;
+    return fmt::format("{} ist archiviert, obwohl der Erstattung von {} keine Zahlung zugeordnet ist: Diese "
+                       "Rechnung rechnet, als hätte der Kunde das Geld nicht bekommen. Hat er es schon, {}. "
+                       "Schreiben Sie das dann bitte dazu, und ordnen Sie die frühere Zahlung dieser "
+                       "Rechnung zu.",
+        join(numbers, " und "), money(given, currency),
+        owed > 0       ? fmt::format("schuldet er {}", money(owed, currency))
+            : owed < 0 ? fmt::format("bekommt er nur noch {}", money(owed, currency))
+                       : "ist nichts mehr offen");
+}
+
+}
+
+Facts replacement_facts(const InvoiceAmongOthers& all)
+{
+    if (!all.named || all.own.preceding_effect != PrecedingEffect::REPLACES
+        || all.rows[*all.named].currency != all.own.currency)
+        return {};
+    const auto issued = issue(all);
+    return {replaced_by_difference(all, issued), corrected_since(all, issued), given_back_twice(all, issued)};
+}
+
+}
