@@ -280,7 +280,8 @@ std::vector<DraftedInvoice> find_drafted_invoices(SQLite::Database& db, const st
              "SELECT r.created_doc_id, t.source_doc_id, t.interval_unit, r.period_key FROM series_runs r"
              " JOIN series_templates t ON t.id = r.series_id WHERE r.status = 'created'"
              " AND r.created_doc_type = 'INVOICE' AND t.source_doc_type = 'INVOICE'"
-             " AND ? IN (r.created_doc_id, t.source_doc_id)",
+             " AND (t.source_doc_id = ?1 OR t.id IN (SELECT series_id FROM series_runs"
+             " WHERE status = 'created' AND created_doc_type = 'INVOICE' AND created_doc_id = ?1))",
              {invoice_id}))
         found.push_back({text_at(run, "created_doc_id"), text_at(run, "source_doc_id"),
             text_at(run, "interval_unit"), text_at(run, "period_key")});

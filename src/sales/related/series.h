@@ -71,7 +71,7 @@ struct DraftedInvoice {
     std::string interval_unit;
     std::string period_key;
 };
-// All in which that invoice is either of the two.
+// All of the series to which that invoice belongs, as either of the two.
 std::vector<DraftedInvoice> find_drafted_invoices(SQLite::Database& db, const std::string& invoice_id);
 
 // The due date (2024-01-31) one interval on. Units are "week", "quarter" and "year", all others are months; a

@@ -26,7 +26,8 @@ Facts facts_before_issuing(const SalesRepository& repository, const Json& invoic
 Facts claim_facts(const InvoiceAmongOthers& all); // what is owed with the invoice that it names
 Facts payment_facts(const InvoiceAmongOthers& all); // what was paid on that one before
 Facts company_facts(const InvoiceAmongOthers& all); // who has written that one
-Facts order_facts(const InvoiceAmongOthers& all); // what is billed already
+Facts order_facts(const InvoiceAmongOthers& all); // what is billed already of its order
+Facts twin_facts(const InvoiceAmongOthers& all); // another one for the same work
 Facts former_job_facts(const InvoiceAmongOthers& all); // what a copy has brought along
 Facts down_payment_facts(const InvoiceAmongOthers& all); // what it deducts wrongly
 Facts forgotten_payment_facts(const InvoiceAmongOthers& all); // what it should deduct

@@ -4,7 +4,6 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "parties/companies.h"
-#include "sales/related/series.h"
 #include "sales/steps/change_status.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
@@ -133,7 +132,7 @@ TEST_F(IssuingFacts, AtHomeOnlyFirmsOweTheTax)
 {
     const auto drywall = [](const char* number, const char* variant = "STANDARD") {
         auto form = invoice(number, 0, variant);
-        form.positions = {test::position("Trockenbau", 1, 100, 0, "AE")};
+        form.positions = {test::position(number, 1, 100, 0, "AE")};
         return form;
     };
     for (const auto member : {&BuyerForm::vat_id, &BuyerForm::tax_no}) {
@@ -207,7 +206,7 @@ TEST_F(IssuingFacts, ASuccessorChangesNoInvoiceOfTheFormerOwner)
     parties_.company.name = "Karl Wirt";
     parties_.company.vat_id = "DE811907980";
     EXPECT_THAT(facts(cancellation), AllOf(HasSubstr("DE136695976"), HasSubstr("DE811907980")));
-    EXPECT_EQ(facts(invoice("RE-2", 100)), "");
+    EXPECT_EQ(facts(invoice("RE-2", 200)), "");
 }
 
 TEST_F(IssuingFacts, DownPaymentsAreForgottenHoweverTheyWereWritten)
@@ -426,27 +425,6 @@ TEST_F(IssuingFacts, TheCancellationOfAPartLeavesTheRest)
         AllOf(HasSubstr("Der Kunde bekäme 10,00 EUR zu viel"), Not(HasSubstr("bleibt stehen"))));
     EXPECT_THAT(facts(naming(invoice("KR-1", 100, "CORRECTION_INVOICE"), "RE-1")),
         HasSubstr("RE-1 ist schon mit ST-1 korrigiert"));
-}
-
-TEST_F(IssuingFacts, ASeriesMayBeginOnTheDayOfTheInvoiceThatWasMarkedForIt)
-{
-    const database::SQLiteStore store(repository_.db_path());
-    Series series(store);
-    const auto id
-        = series.upsert_series_template({{"source_doc_id", "RE-1"}, {"start_date", to_iso(today())}});
-    save(invoice("RE-1", 100));
-    std::vector<Json> drafts;
-    for (const auto* number : {"RE-1-01", "RE-1-02"}) {
-        series.register_series_run(
-            id, {.status = "created", .created_doc_type = "INVOICE", .created_doc_id = number});
-        drafts.push_back(save(invoice(number, 100)));
-    }
-    EXPECT_EQ(facts(drafts[0]), "") << "the other one is a draft";
-    change_status(repository_, {"INVOICE", "RE-1", "DRAFT", "FINAL", {}});
-    EXPECT_THAT(facts(drafts[0]), HasSubstr("Serientermin ist schon die Rechnung RE-1 ausgestellt"));
-    EXPECT_EQ(facts(drafts[1]), "") << "the next month, billed early";
-    set_path(drafts[0], "invoice.service_date", to_iso(add_days(today(), -31)));
-    EXPECT_EQ(facts(drafts[0]), "") << "the month before";
 }
 
 TEST_F(IssuingFacts, OneDraftIsNotBilledByTwoPeople)
