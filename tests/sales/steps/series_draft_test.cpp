@@ -4,6 +4,7 @@
 #include "foundation/time.h"
 #include "parties/customers.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/files/team_checkout_journal.h"
 #include "sales/related/series.h"
 #include "sales/rules/draft.h"
 #include "sales/steps/replaced_series.h"
@@ -89,6 +90,32 @@ TEST_F(SeriesDrafting, EachPeriodIsBilledOnce)
     series_.upsert_series_template(again);
     EXPECT_EQ(draft().outcome, Outcome::already_drafted);
     EXPECT_FALSE(repository_.document_exists("INVOICE", "RE-2026-0148-03")) << "no document without its run";
+}
+
+// The office drafts the same period meanwhile.
+TEST_F(SeriesDrafting, EndsWithAMarkInATeamCheckout)
+{
+    SalesRepository checkout({.db_path = repository_.db_path(),
+        .auth = database::AuthContext{.user_id = "1", .role = "editor"},
+        .checkout_journal = std::make_shared<TeamCheckoutJournal>(data_.scratch() / "checkout_state.json")});
+    for (const char* number : {"RE-2026-0148-01-M", "RE-2026-0148-02-M"})
+        EXPECT_EQ(draft_from_series(checkout, store_, series_id_, DueCheck::waived).doc_id, number);
+    EXPECT_EQ(draft(DueCheck::waived).doc_id, "RE-2026-0148-03") << "back at the office";
+}
+
+// Its copy is all that a restored backup leaves of a draft.
+TEST_F(SeriesDrafting, CountsWhatABackupDoesNotKnow)
+{
+    for (const char* foreign : {"RE-2026-0148", "RE-2026-0148-M", "RE-2026-0149-01"})
+        series_.count_as_run("INVOICE", foreign);
+    EXPECT_EQ(next_due(), to_iso(today()));
+    auto due = next_due();
+    for (const char* number : {"RE-2026-0148-01", "RE-2026-0148-02-M"}) {
+        series_.count_as_run("INVOICE", number);
+        EXPECT_GT(next_due(), std::exchange(due, next_due())) << number;
+    }
+    series_.count_as_run("INVOICE", "RE-2026-0148-02-M");
+    EXPECT_EQ(next_due(), due) << "once";
 }
 
 TEST_F(SeriesDrafting, GoesOnWithWhatStandsOfItsInvoice)
