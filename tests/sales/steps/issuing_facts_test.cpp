@@ -94,14 +94,14 @@ TEST_F(IssuingFacts, AnHonestDayMeetsNone)
     }
 }
 
-TEST_F(IssuingFacts, AFirmInAnotherEuCountryMayOweTheTaxItself)
+TEST_F(IssuingFacts, AFirmAbroadMayOweTheTaxItself)
 {
     struct {
         const char* country;
         const char* vat_id;
         const char* city_of_work;
         const char* category;
-        bool is_named;
+        bool owes_tax;
     } cases[] = {
         {"AT", "ATU12345675", "", "S", true},
         {"AT", "ATU12345675", "Wien", "S", true},
@@ -110,10 +110,14 @@ TEST_F(IssuingFacts, AFirmInAnotherEuCountryMayOweTheTaxItself)
         {"AT", "DE123456789", "", "S", false},
         {"AT", "", "", "S", false}, // somebody's home
         {"DE", "ATU12345675", "", "S", false},
-        {"CH", "CHE-123.456.788", "", "S", false},
+        {"CH", "CHE-123.456.788", "", "S", true},
+        {"CH", "CHE-123.456.788", "München", "S", false},
+        {"CH", "CHE-123.456.788", "", "AE", false},
+        {"CH", "", "", "S", false},
     };
     for (const bool is_small : {false, true})
-        for (const auto& [country, vat_id, city_of_work, category, is_named] : cases) {
+        for (const auto& [country, vat_id, city_of_work, category, owes_tax] : cases) {
+            const bool is_named = owes_tax && (!is_small || std::string_view(country) == "AT");
             parties_.company.small_business = is_small;
             test::sell_to(parties_, country, vat_id, "Wien", "1010");
             auto form = invoice("RE-1", 100);
@@ -126,6 +130,12 @@ TEST_F(IssuingFacts, AFirmInAnotherEuCountryMayOweTheTaxItself)
                 facts(form), is_named ? HasSubstr("schuldet er die Steuer dort selbst") : HasSubstr(""));
             EXPECT_EQ(facts(form).empty(), !is_named) << country << vat_id << city_of_work << is_small;
         }
+    parties_.company.small_business = false;
+    test::sell_to(parties_, "US", "", "Boston", "02101");
+    parties_.buyer.tax_no = "12-3456789";
+    auto form = invoice("RE-1", 0);
+    form.positions = {test::position("Beratung", 1, 100)};
+    EXPECT_THAT(facts(form), HasSubstr("eine Firma außerhalb der EU (12-3456789)"));
 }
 
 TEST_F(IssuingFacts, AtHomeOnlyFirmsOweTheTax)
