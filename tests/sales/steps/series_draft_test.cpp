@@ -12,6 +12,7 @@
 #include "support/app_data.h"
 #include "support/sample_documents.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 namespace orvedo::sales {
@@ -208,6 +209,30 @@ TEST_F(SeriesDrafting, EndsWhereAnotherTakesItsPlace)
     other["buyer"] = {{"name", "Schulze"}, {"customer_number", "K-9"}};
     repository_.save_document_snapshot(other);
     EXPECT_FALSE(is_replaced_by("RE-2"));
+}
+
+TEST_F(SeriesDrafting, EndsThoughItsCustomerGotHisFirstNumberSince)
+{
+    parties::Customers customers(store_);
+    parties::Customer customer{
+        .name = "F. Harms", .street = "Deichweg", .postcode = "25899", .city = "Emden"};
+    const auto replaced_by = [&](const std::string& number, double total) {
+        auto paper = test::sample_invoice();
+        paper["buyer"] = {{"name", customer.name}, {"customer_number", customer.customer_number},
+            {"street", customer.street}, {"postcode", customer.postcode}, {"city", customer.city}};
+        set_document_number(paper, number);
+        set_path(paper, "amounts.total_gross", total);
+        repository_.save_document_snapshot(paper, {.based_on = ""});
+        const auto series = find_replaced_series(repository_, series_, "INVOICE", number);
+        return series ? text_at(*series, "source_doc_id") : "";
+    };
+    EXPECT_EQ(replaced_by("RE-8", 50), "");
+    series_.upsert_series_template({{"source_doc_id", "RE-8"}, {"start_date", to_iso(today())}});
+    for (const auto& [number, former] : {std::pair("K-8", "RE-8"), {"K-9", ""}}) { // and his daughter
+        customer.customer_number = number;
+        customers.upsert_customer(customer);
+        EXPECT_EQ(replaced_by(fmt::format("RE-{}", number), 60), former) << number;
+    }
 }
 
 TEST_F(SeriesDrafting, AMissingSourceIsNotedAndMovesNothingOn)
