@@ -3,7 +3,6 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "sales/related/series.h"
 
 #include <algorithm>
 #include <array>
@@ -31,7 +30,12 @@ double quantity_of(const Json& document, const std::string& name)
     return quantity;
 }
 
-// Hours are ordered as they are guessed: who needs more of them has delivered nothing twice.
+std::string month_of(const std::string& day)
+{
+    return day.substr(0, day.rfind('-'));
+}
+
+// Hours are guessed when they are ordered: who needs more of them bills nothing twice.
 bool is_paid_by_time(const Json& line)
 {
     constexpr std::array UNITS{"HUR", "DAY", "NAR", "MON", "ANN"};
@@ -50,10 +54,10 @@ std::string order_of(const Json& invoice)
     return trimmed(first_text(invoice, {"reference.source_oc_id", "reference.source_offer_id"}));
 }
 
-std::string service_period(const Json& invoice, const std::string& unit)
+std::string service_day(const Json& invoice)
 {
     const auto day = parse_date(trimmed(first_text(invoice, {"invoice.service_date", "delivery.date"})));
-    return day ? series_period_key(to_iso(*day), unit) : std::string();
+    return day ? to_iso(*day) : std::string();
 }
 
 bool repeats(const Json& invoice, const Json& other)
@@ -63,7 +67,7 @@ bool repeats(const Json& invoice, const Json& other)
         = std::ranges::count_if(lines, [&](const Json& line) { return contains_line(other, line); });
     return 2 * repeated > std::ssize(lines)
         && trimmed_at(invoice, PERIOD_END) == trimmed_at(other, PERIOD_END)
-        && service_period(invoice, "month") == service_period(other, "month");
+        && month_of(service_day(invoice)) == month_of(service_day(other));
 }
 
 std::vector<RepeatedPosition> repeated_positions(
@@ -85,7 +89,8 @@ std::vector<RepeatedPosition> repeated_positions(
             }
         has_new = has_new || !last || (before < number_at(line, "quantity") && !is_paid_by_time(line));
         const auto ordered = quantity_of(source, name);
-        if (last && before <= ordered && before + quantity_of(document, name) > ordered
+        constexpr double ROUNDING = 1e-6;
+        if (last && before <= ordered + ROUNDING && before + quantity_of(document, name) > ordered + ROUNDING
             && std::ranges::count(repeated, name, &RepeatedPosition::name) == 0)
             repeated.push_back({name, last});
     }

@@ -18,8 +18,8 @@ bool is_of_same_draft(const ArchiveRow& issued, const ArchiveRow& draft);
 // The confirmation from which an invoice was made, or the offer where nobody has written one.
 std::string order_of(const Json& invoice);
 
-// When the work was done: "2026-03", or the week, quarter or year. Empty where no day is named.
-std::string service_period(const Json& invoice, const std::string& unit);
+// When the work was done, or begun: "2026-03-31". Empty where no day is named.
+std::string service_day(const Json& invoice);
 
 // Most of its positions, for the same time. Extra work has others, and who bills an order by the month or
 // week says for which.

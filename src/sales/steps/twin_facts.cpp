@@ -41,6 +41,14 @@ bool are_of_one_go(const std::string& date, const std::string& other)
     return one && next && std::chrono::abs(std::chrono::sys_days(*one) - std::chrono::sys_days(*next)) < GO;
 }
 
+bool are_of_one_period(const Json& invoice, const Json& other, const std::string& unit)
+{
+    const auto day = service_day(invoice), others = service_day(other);
+    return day == others
+        || (!day.empty() && !others.empty()
+            && series_period_key(day, unit) == series_period_key(others, unit));
+}
+
 // A series counts from its start, and that may be the day of the invoice that was marked for it.
 std::string of_same_series(const InvoiceAmongOthers& all)
 {
@@ -56,7 +64,7 @@ std::string of_same_series(const InvoiceAmongOthers& all)
                        : !are_of_one_go(row.date, own.date))
             continue;
         const auto other = all.repository.load_document(DocumentType::INVOICE, row.id);
-        if (other && service_period(*other, unit) == service_period(all.invoice, unit)
+        if (other && are_of_one_period(all.invoice, *other, unit)
             && (has_marked || repeats(all.invoice, *other)))
             return fmt::format(
                 "Aus derselben Serie ist für diese Zeit schon die Rechnung {} ausgestellt. Der Kunde müsste "
