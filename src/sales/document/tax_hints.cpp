@@ -35,13 +35,17 @@ bool is_other_eu_country(std::string_view country_code)
     return country != "DE" && std::ranges::count(EU_COUNTRIES, country) > 0;
 }
 
-bool goes_to_other_eu_country(const Json& document)
+std::string country_of_delivery(const Json& document)
 {
     // Every document has a country of delivery: alone it is no address.
     const auto& delivery = object_at(document, "delivery");
     const bool has_address = !first_text(delivery, {"street", "postcode", "city"}).empty();
-    return is_other_eu_country(
-        has_address ? text_at(delivery, "country_code") : text_at(document, "buyer.country_code"));
+    return has_address ? text_at(delivery, "country_code") : text_at(document, "buyer.country_code");
+}
+
+bool goes_to_other_eu_country(const Json& document)
+{
+    return is_other_eu_country(country_of_delivery(document));
 }
 
 bool is_small_business(const Json& document)

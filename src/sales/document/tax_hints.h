@@ -11,6 +11,7 @@ namespace orvedo::sales {
 bool is_other_eu_country(std::string_view country_code);
 
 // Where the goods go, or the customer has his seat when no place of delivery is named.
+std::string country_of_delivery(const Json& document);
 bool goes_to_other_eu_country(const Json& document);
 
 // VAT categories of a line: S taxed, Z taxed at 0 %, E exempt, K sold to a company in another country of the

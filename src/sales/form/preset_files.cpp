@@ -62,8 +62,11 @@ std::optional<std::vector<PositionRow>> rows_of_preset(const Json& preset)
     const auto& positions = list_at(preset, "positions");
     std::vector<PositionRow> rows;
     for (const auto& record : positions.empty() ? list_at(preset, "items") : positions)
-        if (record.is_object())
-            rows.push_back(position_from_record(record));
+        if (record.is_object()) {
+            auto& row = rows.emplace_back(position_from_record(record));
+            row.period_start.clear(); // when the work was done for which it was saved
+            row.period_end.clear();
+        }
     return rows.empty() ? std::nullopt : std::optional(std::move(rows));
 }
 

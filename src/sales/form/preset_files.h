@@ -32,7 +32,7 @@ private:
 };
 
 Json positions_preset(std::span<const PositionRow> rows);
-// Nothing when the file holds no rows.
+// For another time than that of the saved ones. Nothing when the file holds no rows.
 std::optional<std::vector<PositionRow>> rows_of_preset(const Json& preset);
 
 }

@@ -280,7 +280,8 @@ std::vector<DraftedInvoice> find_drafted_invoices(SQLite::Database& db, const st
              "SELECT r.created_doc_id, t.source_doc_id, t.interval_unit, r.period_key FROM series_runs r"
              " JOIN series_templates t ON t.id = r.series_id WHERE r.status = 'created'"
              " AND r.created_doc_type = 'INVOICE' AND t.source_doc_type = 'INVOICE'"
-             " AND ? IN (r.created_doc_id, t.source_doc_id)",
+             " AND (t.source_doc_id = ?1 OR t.id IN (SELECT series_id FROM series_runs"
+             " WHERE status = 'created' AND created_doc_type = 'INVOICE' AND created_doc_id = ?1))",
              {invoice_id}))
         found.push_back({text_at(run, "created_doc_id"), text_at(run, "source_doc_id"),
             text_at(run, "interval_unit"), text_at(run, "period_key")});
@@ -333,17 +334,27 @@ long long Series::skip_series_template_due(long long series_id, const std::strin
     return register_series_run(series_id, run);
 }
 
+std::optional<SeriesNumber> read_series_number(std::string number)
+{
+    constexpr auto MARK = SalesRepository::CHECKOUT_MARK;
+    if (number.ends_with(MARK))
+        number.resize(number.size() - MARK.size());
+    const auto dash = number.rfind('-');
+    const auto count = dash == number.npos ? std::nullopt : parse_integer(number.substr(dash + 1));
+    return count ? std::optional(SeriesNumber{number.substr(0, dash), *count}) : std::nullopt;
+}
+
 void Series::count_as_run(const std::string& doc_type, const std::string& doc_id)
 {
-    const auto dash = doc_id.rfind('-');
-    if (dash == doc_id.npos || !parse_integer(doc_id.substr(dash + 1)))
+    const auto number = read_series_number(doc_id);
+    if (!number)
         return;
     auto db = store_.conn();
     const auto series = query_value(db,
         "SELECT id FROM series_templates t WHERE source_doc_type = ?1"
         " AND coalesce(nullif(source_doc_number, ''), source_doc_id) = ?2"
         " AND NOT EXISTS (SELECT 1 FROM series_runs WHERE series_id = t.id AND created_doc_id = ?3)",
-        {doc_type, doc_id.substr(0, dash), doc_id});
+        {doc_type, number->marked, doc_id});
     if (!series.is_null())
         register_series_run(series.get<long long>(),
             {.status = "created", .created_doc_type = doc_type, .created_doc_id = doc_id});

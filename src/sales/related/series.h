@@ -64,6 +64,13 @@ bool delete_draft(SalesRepository& repository, const std::string& doc_type, cons
 std::optional<Date> due_again_without(
     const SalesRepository& repository, const std::string& doc_type, const std::string& doc_id);
 
+// "RE-7-02" is the second draft of the series of RE-7, in a team checkout "RE-7-02-M".
+struct SeriesNumber {
+    std::string marked;
+    long long count = 0;
+};
+std::optional<SeriesNumber> read_series_number(std::string number);
+
 // An invoice that a series has drafted, and the one that was marked for it.
 struct DraftedInvoice {
     std::string id;
@@ -71,7 +78,7 @@ struct DraftedInvoice {
     std::string interval_unit;
     std::string period_key;
 };
-// All in which that invoice is either of the two.
+// All of the series to which that invoice belongs, as either of the two.
 std::vector<DraftedInvoice> find_drafted_invoices(SQLite::Database& db, const std::string& invoice_id);
 
 // The due date (2024-01-31) one interval on. Units are "week", "quarter" and "year", all others are months; a

@@ -3,6 +3,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
+#include "sales/steps/same_work.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
 
@@ -36,11 +37,6 @@ std::array<TypedForJob, 3> typed_for_job(const Json& invoice)
     return {{{"Bestellung", trimmed_at(invoice, "reference.purchase_order_ref")},
         {"Projekt", trimmed_at(invoice, "reference.project_reference")},
         {"Lieferung an", place_of_delivery(invoice)}}};
-}
-
-std::string order_of(const Json& invoice)
-{
-    return first_text(invoice, {"reference.source_oc_id", "reference.source_offer_id"});
 }
 
 // Whoever has asked for a down payment goes on with that job.

@@ -17,6 +17,7 @@ constexpr Facts (*IN_ORDER[])(const InvoiceAmongOthers&) = {
     payment_facts,
     company_facts,
     order_facts,
+    twin_facts,
     former_job_facts,
     down_payment_facts,
     forgotten_payment_facts,

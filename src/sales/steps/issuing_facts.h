@@ -27,7 +27,8 @@ Facts claim_facts(const InvoiceAmongOthers& all); // what is owed with the invoi
 Facts replacement_facts(const InvoiceAmongOthers& all); // what a complete correction does to that one
 Facts payment_facts(const InvoiceAmongOthers& all); // what was paid on that one before
 Facts company_facts(const InvoiceAmongOthers& all); // who has written that one
-Facts order_facts(const InvoiceAmongOthers& all); // what is billed already
+Facts order_facts(const InvoiceAmongOthers& all); // what is billed already of its order
+Facts twin_facts(const InvoiceAmongOthers& all); // another one for the same work
 Facts former_job_facts(const InvoiceAmongOthers& all); // what a copy has brought along
 Facts down_payment_facts(const InvoiceAmongOthers& all); // what it deducts wrongly
 Facts forgotten_payment_facts(const InvoiceAmongOthers& all); // what it should deduct

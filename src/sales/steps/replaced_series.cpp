@@ -2,6 +2,7 @@
 
 #include "database/connection.h"
 #include "foundation/json_access.h"
+#include "parties/customers.h"
 #include "sales/form/form_load.h"
 #include "sales/parties/present_parties.h"
 #include "sales/related/series.h"
@@ -30,14 +31,23 @@ struct Recurring {
     // Two children who learn the same pay the same, or less for the second.
     bool has_higher_price(const Recurring& former) const
     {
-        return means_the_same(customer, former.customer) && positions == former.positions
-            && amount > former.amount;
+        return positions == former.positions && amount > former.amount;
     }
 
     parties::PartyKey customer;
     double amount;
     std::vector<std::string> positions;
 };
+
+// Between the two he may have received his first number.
+bool is_same_customer(
+    const parties::Customers& customers, const parties::PartyKey& one, const parties::PartyKey& other)
+{
+    if (means_the_same(one, other))
+        return true;
+    const auto first = customers.find_meant_customer(one), second = customers.find_meant_customer(other);
+    return first && second && first->id == second->id;
+}
 
 // The document with which the series began that has drafted this one.
 std::string began_with(const SalesRepository& repository, const std::string& doc_id)
@@ -68,9 +78,13 @@ std::optional<Json> find_replaced_series(const SalesRepository& repository, cons
     if (const auto own = running.find(began_with(repository, doc_id)); own != running.end())
         return own->second;
     const Recurring marked(*document);
+    const database::SQLiteStore store(
+        repository.db_path(), {.read_only = true, .shared_mode = repository.shared_mode()});
+    const parties::Customers customers(store);
     std::optional<Json> found;
     read_documents(repository, doc_type, sources, [&](const std::string& id, const Json& source) {
-        if (!found && marked.has_higher_price(Recurring(source)))
+        if (const Recurring former(source); !found && marked.has_higher_price(former)
+            && is_same_customer(customers, marked.customer, former.customer))
             found = running.at(id);
     });
     return found;

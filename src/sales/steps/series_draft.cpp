@@ -2,7 +2,6 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/document_facts.h"
@@ -56,14 +55,10 @@ std::string base_number(const Json& series, const Json& source)
 long long last_counted(const database::Records& runs, const std::string& base)
 {
     long long highest = 0;
-    for (const Json& run : runs) {
-        const auto id = trimmed_at(run, "created_doc_id");
-        if (to_lower(trimmed_at(run, "status")) != "created" || !id.starts_with(base + "-"))
-            continue;
-        const auto suffix = id.substr(base.size() + 1);
-        if (suffix.find_first_not_of("0123456789") == std::string::npos)
-            highest = std::max(highest, parse_integer(suffix).value_or(0));
-    }
+    for (const Json& run : runs)
+        if (const auto number = read_series_number(trimmed_at(run, "created_doc_id"));
+            number && number->marked == base && to_lower(trimmed_at(run, "status")) == "created")
+            highest = std::max(highest, number->count);
     return highest;
 }
 
@@ -72,11 +67,10 @@ std::string next_number(const SalesRepository& repository, const Series& all, co
 {
     const auto base = base_number(series, source);
     auto next = last_counted(all.list_series_runs(as_int(series["id"]), ALL_RUNS), base);
-    std::string number;
-    do
-        number = fmt::format("{}-{:02}", base, ++next);
-    while (repository.document_exists(type, number));
-    return number;
+    std::optional<std::string> number;
+    while (!number) // it gives up after some
+        number = repository.first_free_number(type, [&] { return fmt::format("{}-{:02}", base, ++next); });
+    return *number;
 }
 
 // As many days after the document's date as the source had.

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <set>
 
 namespace orvedo::sales {
 
@@ -33,14 +34,23 @@ bool stands(const Json& document)
     return !has_ended(document) && !can_edit(document_type(document), document_status(document));
 }
 
+struct Adjustment {
+    const char* list;
+    const char* type;
+    const char* name;
+    const char* verb; // what the customer does with it
+};
+constexpr Adjustment ADJUSTMENTS[]
+    = {{"allowances", "ALLOWANCE", "Rabatt", "bekommen"}, {"charges", "CHARGE", "Zuschlag", "bezahlen"}};
+
 // A percentage follows what is billed.
-std::vector<double> discounts_in_money(const Json& document)
+std::set<double> sums_in_money(const Json& document, const Adjustment& adjustment)
 {
-    std::vector<double> amounts;
-    for (const auto& entry : adjustment_entries(list_at(document, "allowances"), "ALLOWANCE", true))
+    std::set<double> sums;
+    for (const auto& entry : adjustment_entries(list_at(document, adjustment.list), adjustment.type, true))
         if (const auto amount = number_at(entry, "amount"); amount > 0)
-            amounts.push_back(amount);
-    return amounts;
+            sums.insert(amount);
+    return sums;
 }
 
 }
@@ -53,18 +63,43 @@ std::string fault_of_source(const Json& source)
                                   name_of(source), get_status_label(document_status(source)));
 }
 
-std::string discount_given_twice(const Json& source, const Json& document, const Json& other)
+Facts positions_asked_twice(const Json& source, const Json& document, const Documents& others)
 {
-    const auto given = discounts_in_money(source);
-    const auto [here, there] = std::pair(discounts_in_money(document), discounts_in_money(other));
-    const auto twice = std::ranges::find_if(given, [&](double discount) {
-        return std::ranges::count(here, discount) > 0 && std::ranges::count(there, discount) > 0;
-    });
-    return twice == given.end()
-        ? std::string()
-        : fmt::format("{} enthält schon denselben Rabatt von {} {}. Soll der Kunde ihn nur einmal bekommen, "
-                      "löschen Sie ihn bitte hier: im Dokumenteditor unter „Rabatte/Zuschläge“.",
-            name_of(other), format_money(*twice), document_currency(document));
+    constexpr size_t NAMED = 8;
+    std::string lines;
+    size_t count = 0;
+    for (const auto& [name, in] : repeated_positions(source, document, others))
+        if (++count <= NAMED)
+            lines += fmt::format("• {} ({})\n", name.substr(0, name.find('\n')), name_of(*in));
+    if (count > NAMED)
+        lines += fmt::format("… und {} weitere\n", count - NAMED);
+    return count == 0
+        ? Facts()
+        : Facts{fmt::format("Aus {} stehen schon in einem anderen Dokument:\n{}Hier steht wieder die ganze "
+                            "Menge. Soll der Kunde sie nicht doppelt bezahlen, kürzen oder löschen Sie diese "
+                            "Positionen bitte im Dokumenteditor.",
+            name_of(source), lines)};
+}
+
+Facts adjusted_twice(const Json& source, const Json& document, const Documents& others)
+{
+    Facts facts;
+    for (const auto& adjustment : ADJUSTMENTS) {
+        const auto here = sums_in_money(document, adjustment);
+        for (const auto sum : sums_in_money(source, adjustment)) {
+            std::vector<std::string> with_it;
+            for (const Json& other : others)
+                if (sums_in_money(other, adjustment).contains(sum))
+                    with_it.push_back(name_of(other));
+            if (here.contains(sum) && with_it.size() == 1)
+                facts.push_back(fmt::format(
+                    "{} enthält schon denselben {} von {} {}. Soll der Kunde ihn nur einmal {}, löschen Sie "
+                    "ihn bitte hier: im Dokumenteditor unter „Rabatte/Zuschläge“.",
+                    with_it.front(), adjustment.name, format_money(sum), document_currency(document),
+                    adjustment.verb));
+        }
+    }
+    return facts;
 }
 
 Facts confirmation_facts(const SalesRepository& repository, const Json& confirmation)
@@ -74,14 +109,17 @@ Facts confirmation_facts(const SalesRepository& repository, const Json& confirma
     if (!offer)
         return {};
     const auto own = snapshot_primary_id(confirmation);
-    std::string given_twice;
+    std::vector<Json> standing;
     for (const auto& next : repository.list_document_links(DocumentType::OFFER, number))
-        if (next.linked_doc_type == DocumentType::OC && next.linked_doc_id != own && given_twice.empty())
-            if (const auto other = repository.load_document(DocumentType::OC, next.linked_doc_id);
+        if (next.linked_doc_type == DocumentType::OC && next.linked_doc_id != own)
+            if (auto other = repository.load_document(DocumentType::OC, next.linked_doc_id);
                 other && stands(*other))
-                given_twice = discount_given_twice(*offer, confirmation, *other);
-    std::vector facts{fault_of_source(*offer), given_twice};
-    std::erase(facts, std::string());
+                standing.push_back(std::move(*other));
+    const Documents others(standing.begin(), standing.end());
+    auto facts = positions_asked_twice(*offer, confirmation, others);
+    std::ranges::copy(adjusted_twice(*offer, confirmation, others), std::back_inserter(facts));
+    if (auto fault = fault_of_source(*offer); !fault.empty())
+        facts.insert(facts.begin(), std::move(fault));
     return facts;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sales/steps/issuing_facts.h"
+#include "sales/steps/same_work.h"
 
 // Facts about the offer or order that a document was made from.
 namespace orvedo::sales {
@@ -8,9 +9,11 @@ namespace orvedo::sales {
 // A draft may be older than the end of its offer or order.
 std::string fault_of_source(const Json& source);
 
-// A discount in euros goes along into each document that is made from the same one. Who has shared it out
-// between them gives it once.
-std::string discount_given_twice(const Json& source, const Json& document, const Json& other);
+// Whoever bills or confirms in parts starts each time with a copy of the whole source. What he forgets to
+// delete there stands in two documents: positions, or a discount or surcharge in euros. Of the latter nothing
+// is said to whoever has done it before.
+Facts positions_asked_twice(const Json& source, const Json& document, const Documents& others);
+Facts adjusted_twice(const Json& source, const Json& document, const Documents& others);
 
 // Before an order confirmation leaves the house.
 Facts confirmation_facts(const SalesRepository& repository, const Json& confirmation);

@@ -1,5 +1,6 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "parties/countries.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/tax_hints.h"
 #include "sales/rules/final_check.h"
@@ -15,24 +16,47 @@ namespace orvedo::sales {
 
 namespace {
 
+std::string country_code(const std::string& country)
+{
+    return parties::country_code_of(country).value_or("DE");
+}
+
+std::string country_of_buyer(const Json& invoice)
+{
+    return country_code(first_text(invoice, {"buyer.country_code", "buyer.country"}));
+}
+
+// Outside the union nobody has a VAT id, and the number that he has stands in either field.
+std::string number_of_firm(const Json& invoice, bool is_in_union)
+{
+    return to_upper(trimmed(is_in_union ? text_at(invoice, "buyer.vat_id")
+                                        : first_text(invoice, {"buyer.vat_id", "buyer.tax_no"})));
+}
+
 // Work and goods that stay in Germany are taxed here, whoever pays.
 std::string taxed_for_firm_abroad(const Json& invoice)
 {
-    const auto vat_id = to_upper(trimmed_at(invoice, "buyer.vat_id"));
-    const bool is_firm_abroad
-        = is_other_eu_country(first_text(invoice, {"buyer.country_code", "buyer.country"})) && !vat_id.empty()
-        && !vat_id.starts_with("DE");
+    const auto country = country_of_buyer(invoice);
+    const bool is_in_union = is_other_eu_country(country);
+    const auto number = number_of_firm(invoice, is_in_union);
+    const auto law = reverse_charge_hint(country);
+    if (law == reverse_charge_hint("DE") || number.empty() || number.starts_with("DE")
+        || law != reverse_charge_hint(country_code(country_of_delivery(invoice))))
+        return {};
     const bool is_small = is_small_business(invoice);
+    const bool names_no_reason = is_small && is_in_union; // elsewhere nobody asks for one
     const bool is_taxed_here = std::ranges::any_of(list_at(invoice, "lines"), [&](const Json& line) {
-        return is_taxed(line) || (is_small && vat_category_of(line, invoice) == "E");
+        return is_taxed(line) || (names_no_reason && vat_category_of(line, invoice) == "E");
     });
-    return !is_firm_abroad || !is_taxed_here || !goes_to_other_eu_country(invoice)
+    return !is_taxed_here
         ? std::string()
-        : fmt::format(
-            "Der Kunde ist eine Firma in einem anderen EU-Land ({}). Für die meisten Leistungen schuldet "
-            "er die Steuer dort selbst. Ist das hier so, wählen Sie im Dokumenteditor in den Details "
-            "der Position die „VAT-Kategorie“ AE{}.",
-            vat_id, is_small ? "" : ", für Waren K");
+        : fmt::format("Der Kunde ist eine Firma {} ({}). Für die meisten Leistungen schuldet er die Steuer "
+                      "dort selbst. Ist das hier so, wählen Sie im Dokumenteditor in den Details der "
+                      "Position die „VAT-Kategorie“ AE{}.",
+            is_in_union ? "in einem anderen EU-Land" : "außerhalb der EU", number,
+            is_small          ? ""
+                : is_in_union ? ", für Waren K"
+                              : ", für Waren G");
 }
 
 bool leaves_tax_to_customer(const Json& invoice)
@@ -47,10 +71,9 @@ bool leaves_tax_to_customer(const Json& invoice)
 // be there.
 std::string owed_by_private_customer(const InvoiceAmongOthers& all)
 {
-    const auto country = first_text(all.invoice, {"buyer.country_code", "buyer.country"});
     if (!first_text(all.invoice, {"buyer.vat_id", "buyer.tax_no"}).empty()
-        || reverse_charge_hint(country) != reverse_charge_hint("DE") || is_small_business(all.invoice)
-        || !leaves_tax_to_customer(all.invoice))
+        || reverse_charge_hint(country_of_buyer(all.invoice)) != reverse_charge_hint("DE")
+        || is_small_business(all.invoice) || !leaves_tax_to_customer(all.invoice))
         return {};
     std::vector<std::string> his;
     for (Place place = 0; place < all.rows.size(); ++place)

@@ -24,9 +24,6 @@ namespace {
 
 const Logger LOG("sales_repository");
 
-// The office counts on while somebody works on the way: his numbers never meet its own.
-constexpr std::string_view CHECKOUT_MARK = "-M";
-
 std::string random_id(std::string_view prefix)
 {
     return std::string(prefix) + random_uuid().substr(0, 8);

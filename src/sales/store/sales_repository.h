@@ -150,8 +150,10 @@ public:
     bool document_exists(const std::string& doc_type, const std::string& doc_id) const;
     // The document that has taken it, as the customer has it.
     std::optional<Json> find_number_holder(const std::string& doc_type, const std::string& number) const;
+    // The office counts on while somebody works on the way: his numbers never meet its own.
+    static constexpr std::string_view CHECKOUT_MARK = "-M";
     // Asks for one number after the other until it gets one that no document has; at most 50 times. In a team
-    // checkout the number ends with a mark of its own.
+    // checkout the number ends with the mark.
     std::optional<std::string> first_free_number(
         const std::string& doc_type, const std::function<std::string()>& next_number) const;
     // The ids of documents that begin so, without the mark of a checkout.

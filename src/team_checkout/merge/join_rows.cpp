@@ -77,9 +77,16 @@ bool is_period_done(Merge& merge, const std::string& table, const Json& run)
     if (!is_done(run) || has_null(period) || std::ranges::none_of(runs, is_done))
         return false;
     const auto draft = text_at(run, "created_doc_id");
+    const bool is_double
+        = std::ranges::any_of(runs, [](const Json& each) { return text_at(each, "status") == "created"; });
     merge.result.notes.push_back(fmt::format("{}: {} ist in der Firma schon erledigt.{}",
         name_of("series_templates", merge.team.find("series_templates", {{"id", run["series_id"]}})),
-        text_at(run, "period_key"), draft.empty() ? "" : " Bitte prüfen Sie Ihren Entwurf " + draft + "."));
+        text_at(run, "period_key"),
+        draft.empty()   ? ""
+            : is_double ? fmt::format(" {} ist damit doppelt: Bitte löschen Sie das Dokument, oder "
+                                      "stornieren Sie es, falls der Kunde es schon hat.",
+                  draft)
+                        : fmt::format(" Bitte prüfen Sie, ob {} trotzdem gelten soll.", draft)));
     return true;
 }
 

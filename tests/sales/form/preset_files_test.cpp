@@ -27,11 +27,14 @@ TEST(PresetFolder, KeepsPresetsUnderTheirNames)
         EXPECT_THROW(folder.write(name, Json::object()), std::invalid_argument) << name;
 }
 
-TEST(PositionsPreset, ReadsRowsOfBothLayouts)
+TEST(PositionsPreset, ReadsRowsOfBothLayoutsWithoutTheirPeriod)
 {
     PositionRow row;
     row.description = "Tisch";
-    const auto preset = positions_preset(std::vector{row});
+    auto billed = row;
+    billed.period_start = "2026-01-01";
+    billed.period_end = "2026-01-31";
+    const auto preset = positions_preset(std::vector{billed});
     EXPECT_EQ(rows_of_preset(preset)->front(), row);
     EXPECT_EQ(rows_of_preset({{"items", preset["positions"]}})->front(), row);
     EXPECT_FALSE(rows_of_preset({{"positions", Json::array()}}));

@@ -4,7 +4,6 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "parties/companies.h"
-#include "sales/related/series.h"
 #include "sales/steps/change_status.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
@@ -97,14 +96,14 @@ TEST_F(IssuingFacts, AnHonestDayMeetsNone)
     }
 }
 
-TEST_F(IssuingFacts, AFirmInAnotherEuCountryMayOweTheTaxItself)
+TEST_F(IssuingFacts, AFirmAbroadMayOweTheTaxItself)
 {
     struct {
         const char* country;
         const char* vat_id;
         const char* city_of_work;
         const char* category;
-        bool is_named;
+        bool owes_tax;
     } cases[] = {
         {"AT", "ATU12345675", "", "S", true},
         {"AT", "ATU12345675", "Wien", "S", true},
@@ -113,10 +112,14 @@ TEST_F(IssuingFacts, AFirmInAnotherEuCountryMayOweTheTaxItself)
         {"AT", "DE123456789", "", "S", false},
         {"AT", "", "", "S", false}, // somebody's home
         {"DE", "ATU12345675", "", "S", false},
-        {"CH", "CHE-123.456.788", "", "S", false},
+        {"CH", "CHE-123.456.788", "", "S", true},
+        {"CH", "CHE-123.456.788", "München", "S", false},
+        {"CH", "CHE-123.456.788", "", "AE", false},
+        {"CH", "", "", "S", false},
     };
     for (const bool is_small : {false, true})
-        for (const auto& [country, vat_id, city_of_work, category, is_named] : cases) {
+        for (const auto& [country, vat_id, city_of_work, category, owes_tax] : cases) {
+            const bool is_named = owes_tax && (!is_small || std::string_view(country) == "AT");
             parties_.company.small_business = is_small;
             test::sell_to(parties_, country, vat_id, "Wien", "1010");
             auto form = invoice("RE-1", 100);
@@ -129,13 +132,19 @@ TEST_F(IssuingFacts, AFirmInAnotherEuCountryMayOweTheTaxItself)
                 facts(form), is_named ? HasSubstr("schuldet er die Steuer dort selbst") : HasSubstr(""));
             EXPECT_EQ(facts(form).empty(), !is_named) << country << vat_id << city_of_work << is_small;
         }
+    parties_.company.small_business = false;
+    test::sell_to(parties_, "US", "", "Boston", "02101");
+    parties_.buyer.tax_no = "12-3456789";
+    auto form = invoice("RE-1", 0);
+    form.positions = {test::position("Beratung", 1, 100)};
+    EXPECT_THAT(facts(form), HasSubstr("eine Firma außerhalb der EU (12-3456789)"));
 }
 
 TEST_F(IssuingFacts, AtHomeOnlyFirmsOweTheTax)
 {
     const auto drywall = [](const char* number, const char* variant = "STANDARD") {
         auto form = invoice(number, 0, variant);
-        form.positions = {test::position("Trockenbau", 1, 100, 0, "AE")};
+        form.positions = {test::position(number, 1, 100, 0, "AE")};
         return form;
     };
     for (const auto member : {&BuyerForm::vat_id, &BuyerForm::tax_no}) {
@@ -564,27 +573,6 @@ TEST_F(IssuingFacts, TheCancellationOfAPartLeavesTheRest)
         AllOf(HasSubstr("Der Kunde bekäme 10,00 EUR zu viel"), Not(HasSubstr("bleibt stehen"))));
     EXPECT_THAT(facts(naming(invoice("KR-1", 100, "CORRECTION_INVOICE"), "RE-1")),
         HasSubstr("RE-1 ist schon mit ST-1 korrigiert"));
-}
-
-TEST_F(IssuingFacts, ASeriesMayBeginOnTheDayOfTheInvoiceThatWasMarkedForIt)
-{
-    const database::SQLiteStore store(repository_.db_path());
-    Series series(store);
-    const auto id
-        = series.upsert_series_template({{"source_doc_id", "RE-1"}, {"start_date", to_iso(today())}});
-    save(invoice("RE-1", 100));
-    std::vector<Json> drafts;
-    for (const auto* number : {"RE-1-01", "RE-1-02"}) {
-        series.register_series_run(
-            id, {.status = "created", .created_doc_type = "INVOICE", .created_doc_id = number});
-        drafts.push_back(save(invoice(number, 100)));
-    }
-    EXPECT_EQ(facts(drafts[0]), "") << "the other one is a draft";
-    change_status(repository_, {"INVOICE", "RE-1", "DRAFT", "FINAL", {}});
-    EXPECT_THAT(facts(drafts[0]), HasSubstr("Serientermin ist schon die Rechnung RE-1 ausgestellt"));
-    EXPECT_EQ(facts(drafts[1]), "") << "the next month, billed early";
-    set_path(drafts[0], "invoice.service_date", to_iso(add_days(today(), -31)));
-    EXPECT_EQ(facts(drafts[0]), "") << "the month before";
 }
 
 TEST_F(IssuingFacts, OneDraftIsNotBilledByTwoPeople)

@@ -128,6 +128,85 @@ TEST_F(OrderFacts, AnOrderIsBilledInParts)
     EXPECT_THAT(facts(part(order, "RE-3", 5)), Not(HasSubstr("Derselbe Auftrag"))) << "it goes on so";
 }
 
+// Chairs and the like, delivered as they come.
+class Furniture : public OrderFacts {
+protected:
+    using Positions = std::initializer_list<std::pair<const char*, double>>;
+
+    static Json contents(const Positions& positions, bool with_surcharge = false, const char* type = "OC")
+    {
+        auto form = test::simple_invoice();
+        form.positions.clear();
+        for (const auto& [name, quantity] : positions)
+            form.positions.push_back(test::position(name, quantity, 100, 0, "Z"));
+        if (with_surcharge)
+            form.charges = Json::array({test::item("amount", 49, "FC", 0, "Z")});
+        const auto parties = test::two_parties();
+        const FormSource source(form, parties, [] { return Json::object(); });
+        return SnapshotService(source).build_snapshot_from_ui(type).snapshot;
+    }
+    static Json made_of(const Json& source, const char* type, const char* number, const Positions& positions,
+        bool with_surcharge = false)
+    {
+        auto document = next(source, type, number);
+        const auto part = contents(positions, with_surcharge);
+        for (const auto* key : {"lines", "amounts", "charges"})
+            document[key] = part[key];
+        return document;
+    }
+};
+
+TEST_F(Furniture, WhatWasDeliveredBeforeIsBilledOnce)
+{
+    const auto order = store(contents({{"Stuhl\nEiche", 3}, {"Tisch", 1}, {"Schrank", 9}}, true), "AB-1");
+    const auto bill = [&](const char* number, const Positions& positions, bool with_surcharge = false) {
+        return made_of(order, "INVOICE", number, positions, with_surcharge);
+    };
+    store(bill("RE-1", {{"Stuhl\nEiche", 2}, {"Tisch", 1}}, true), "RE-1");
+    const auto rest = bill("RE-2", {{"Stuhl\nEiche", 1}, {"Schrank", 9}});
+    EXPECT_EQ(facts(rest), "");
+    EXPECT_THAT(facts(bill("RE-2", {{"Stuhl\nEiche", 1}, {"Schrank", 9}}, true)),
+        HasSubstr("Rechnung RE-1 enthält schon denselben Zuschlag von 49,00 EUR"));
+    EXPECT_THAT(facts(next(order, "INVOICE", "RE-2")),
+        AllOf(HasSubstr("• Stuhl (Rechnung RE-1)\n• Tisch (Rechnung RE-1)\nHier steht wieder"),
+            HasSubstr("denselben Zuschlag"), Not(HasSubstr("Derselbe Auftrag"))));
+
+    auto last = next(order, "INVOICE", "SR-1");
+    set_path(last, "invoice.invoice_variant", "FINAL_INVOICE");
+    last["charges"] = Json::array();
+    for (const auto* number : {"RE-1", ""}) {
+        last["prepayments"] = {{{"invoice_reference", number}, {"amount_gross", 349}, {"amount_tax", 0}}};
+        EXPECT_THAT(facts(last), Not(HasSubstr("Hier steht wieder"))) << "all, less what was paid";
+    }
+}
+
+TEST_F(Furniture, WhoBillsByTheMonthRepeatsHisPositions)
+{
+    const auto order = store(contents({{"Miete", 1}, {"Reinigung", 1}}, true), "AB-1");
+    const auto bill = [&](const char* number, const Positions& positions, const char* day) {
+        auto invoice = made_of(order, "INVOICE", number, positions, true);
+        set_path(invoice, "invoice.service_date", day);
+        return invoice;
+    };
+    store(bill("RE-1", {{"Miete", 1}, {"Reinigung", 1}}, "2026-01-31"), "RE-1");
+    for (const auto& [number, day] : {std::pair("RE-2", "2026-02-28"), {"RE-3", "2026-03-31"}}) {
+        const auto monthly = bill(number, {{"Miete", 1}, {"Reinigung", 1}}, day);
+        EXPECT_EQ(facts(monthly), "") << number;
+        store(monthly, number);
+    }
+    EXPECT_EQ(facts(bill("RE-4", {{"Miete", 1}}, "2026-04-30")), "") << "nobody has cleaned";
+}
+
+TEST_F(Furniture, AnOfferIsConfirmedInPartsLikeAnOrderIsBilled)
+{
+    const auto offer = store(contents({{"Stuhl", 3}, {"Tisch", 1}}, false, "OFFER"), "AN-1");
+    store(made_of(offer, "OC", "AB-1", {{"Tisch", 1}}), "AB-1");
+    EXPECT_EQ(facts(made_of(offer, "OC", "AB-2", {{"Stuhl", 3}})), "");
+    EXPECT_THAT(facts(next(offer, "OC", "AB-2")), HasSubstr("• Tisch (Auftragsbestätigung AB-1)\n"));
+    store(made_of(offer, "OC", "AB-2", {{"Stuhl", 3}}), "AB-2");
+    EXPECT_EQ(facts(next(offer, "OC", "AB-3")), "") << "all of it once more";
+}
+
 TEST_F(OrderFacts, TheNextOrderMayBeACopyAndHasItsOwnDownPayment)
 {
     const auto order = store(paper("OC"), "AB-1");
@@ -193,6 +272,7 @@ TEST_F(OrderFacts, ACopyTellsWhatWasTypedForTheLastJob)
         auto copy
             = SalesRepository::build_template_from_snapshot(*repository_.load_document("INVOICE", source));
         set_path(copy, "doc.thread_id", number); // as the editor gives it one
+        copy["lines"][0]["name"] = number; // other work
         copy["invoice"].update({{"service_date", to_iso(today())}, {"due_date", to_iso(today())}});
         return store(copy, number, status);
     };

@@ -4,6 +4,7 @@
 #include "foundation/time.h"
 #include "parties/customers.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/files/team_checkout_journal.h"
 #include "sales/related/series.h"
 #include "sales/rules/draft.h"
 #include "sales/steps/replaced_series.h"
@@ -11,6 +12,7 @@
 #include "support/app_data.h"
 #include "support/sample_documents.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 namespace orvedo::sales {
@@ -89,6 +91,32 @@ TEST_F(SeriesDrafting, EachPeriodIsBilledOnce)
     series_.upsert_series_template(again);
     EXPECT_EQ(draft().outcome, Outcome::already_drafted);
     EXPECT_FALSE(repository_.document_exists("INVOICE", "RE-2026-0148-03")) << "no document without its run";
+}
+
+// The office drafts the same period meanwhile.
+TEST_F(SeriesDrafting, EndsWithAMarkInATeamCheckout)
+{
+    SalesRepository checkout({.db_path = repository_.db_path(),
+        .auth = database::AuthContext{.user_id = "1", .role = "editor"},
+        .checkout_journal = std::make_shared<TeamCheckoutJournal>(data_.scratch() / "checkout_state.json")});
+    for (const char* number : {"RE-2026-0148-01-M", "RE-2026-0148-02-M"})
+        EXPECT_EQ(draft_from_series(checkout, store_, series_id_, DueCheck::waived).doc_id, number);
+    EXPECT_EQ(draft(DueCheck::waived).doc_id, "RE-2026-0148-03") << "back at the office";
+}
+
+// Its copy is all that a restored backup leaves of a draft.
+TEST_F(SeriesDrafting, CountsWhatABackupDoesNotKnow)
+{
+    for (const char* foreign : {"RE-2026-0148", "RE-2026-0148-M", "RE-2026-0149-01"})
+        series_.count_as_run("INVOICE", foreign);
+    EXPECT_EQ(next_due(), to_iso(today()));
+    auto due = next_due();
+    for (const char* number : {"RE-2026-0148-01", "RE-2026-0148-02-M"}) {
+        series_.count_as_run("INVOICE", number);
+        EXPECT_GT(next_due(), std::exchange(due, next_due())) << number;
+    }
+    series_.count_as_run("INVOICE", "RE-2026-0148-02-M");
+    EXPECT_EQ(next_due(), due) << "once";
 }
 
 TEST_F(SeriesDrafting, GoesOnWithWhatStandsOfItsInvoice)
@@ -181,6 +209,30 @@ TEST_F(SeriesDrafting, EndsWhereAnotherTakesItsPlace)
     other["buyer"] = {{"name", "Schulze"}, {"customer_number", "K-9"}};
     repository_.save_document_snapshot(other);
     EXPECT_FALSE(is_replaced_by("RE-2"));
+}
+
+TEST_F(SeriesDrafting, EndsThoughItsCustomerGotHisFirstNumberSince)
+{
+    parties::Customers customers(store_);
+    parties::Customer customer{
+        .name = "F. Harms", .street = "Deichweg", .postcode = "25899", .city = "Emden"};
+    const auto replaced_by = [&](const std::string& number, double total) {
+        auto paper = test::sample_invoice();
+        paper["buyer"] = {{"name", customer.name}, {"customer_number", customer.customer_number},
+            {"street", customer.street}, {"postcode", customer.postcode}, {"city", customer.city}};
+        set_document_number(paper, number);
+        set_path(paper, "amounts.total_gross", total);
+        repository_.save_document_snapshot(paper, {.based_on = ""});
+        const auto series = find_replaced_series(repository_, series_, "INVOICE", number);
+        return series ? text_at(*series, "source_doc_id") : "";
+    };
+    EXPECT_EQ(replaced_by("RE-8", 50), "");
+    series_.upsert_series_template({{"source_doc_id", "RE-8"}, {"start_date", to_iso(today())}});
+    for (const auto& [number, former] : {std::pair("K-8", "RE-8"), {"K-9", ""}}) { // and his daughter
+        customer.customer_number = number;
+        customers.upsert_customer(customer);
+        EXPECT_EQ(replaced_by(fmt::format("RE-{}", number), 60), former) << number;
+    }
 }
 
 TEST_F(SeriesDrafting, AMissingSourceIsNotedAndMovesNothingOn)

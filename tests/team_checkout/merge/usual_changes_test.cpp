@@ -16,6 +16,7 @@
 #include "parties/customers.h"
 #include "parties/vendors.h"
 #include "sales/files/artifact_store.h"
+#include "sales/files/team_checkout_journal.h"
 #include "sales/related/series.h"
 #include "sales/steps/series_draft.h"
 #include "sales/store/sales_repository.h"
@@ -491,6 +492,33 @@ TEST_F(UsualChanges, ADraftOfASeriesThatIsMadeAnewIsTheOnlyOneOfItsPeriod)
     auto copy = database::open_connection(here, database::Access::read);
     EXPECT_THAT(merge_changes(team, changes, copy, former).notes, testing::IsEmpty());
     EXPECT_EQ(read_books(team), read_books(copy));
+}
+
+TEST_F(UsualChanges, ASeriesThatBothSidesHaveDraftedBillsOnePeriodTwice)
+{
+    const auto here = data.scratch() / "here.db";
+    database::copy_database(basis, here);
+    const database::SQLiteStore store(here);
+    sales::SalesRepository checkout({.db_path = here,
+        .auth = Desk::boss(),
+        .checkout_journal = std::make_shared<sales::TeamCheckoutJournal>(data.scratch() / "state.json")});
+    ASSERT_EQ(sales::draft_from_series(checkout, store, 2).doc_id, "RE-4-01-M");
+    const auto changes = find_changes(here, basis);
+    auto former = database::open_connection(basis, database::Access::read);
+    auto copy = database::open_connection(here, database::Access::read);
+
+    const Change drafts{
+        "schreibt den Entwurf", [](Desk& at) { sales::draft_from_series(at.sales, at.store, 2); }};
+    const Change skips{
+        "überspringt ihn", [](Desk& at) { sales::Series(at.store).skip_series_template_due(2); }};
+    for (const auto& [change, note] : {std::pair(&drafts, "RE-4-01-M ist damit doppelt: Bitte löschen"),
+             {&skips, "Bitte prüfen Sie, ob RE-4-01-M trotzdem gelten soll"}}) {
+        auto team = database::open_connection(
+            after(basis, *change, "dort", "there").value(), database::Access::write);
+        const auto result = merge_changes(team, changes, copy, former);
+        EXPECT_THAT(result.notes, testing::ElementsAre(testing::HasSubstr(note)));
+        EXPECT_THAT(read_books(team), testing::Contains(testing::StartsWith("INVOICE RE-4-01-M DRAFT")));
+    }
 }
 
 // Each save notes what has been paid of the corrected invoice, which names the lists of parties show, and the
