@@ -303,6 +303,18 @@ TEST(InvoiceWorth, TheRestOfADownPaymentIsPaidForTheFinalInvoice)
     EXPECT_EQ(books.worth("KR-1").open, 600);
 }
 
+TEST(InvoiceWorth, RentStaysOwedWhenTheCostsOfTheYearDeductItsAdvance)
+{
+    for (const double paid : {0, 500, 620}) {
+        Invoices books;
+        books.add("RE-1", 620);
+        books.pay("RE-1", paid);
+        books.add_final("SR-1", 410, {{"RE-1", "", 0, 120}});
+        EXPECT_EQ(books.worth("RE-1"), Sums(620 - paid, 620)) << paid;
+        EXPECT_EQ(books.worth("SR-1"), Sums(290, 290)) << paid;
+    }
+}
+
 // Each down payment asks for all the work done so far, less what was asked for before.
 TEST(InvoiceWorth, GrowingDownPaymentsCountOnce)
 {
