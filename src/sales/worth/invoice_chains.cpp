@@ -189,9 +189,10 @@ private:
         auto named = find(payment.invoice, effect.by);
         if (!named)
             named = find(payment.reference, effect.by);
-        if (named && !is_refund(rows_[*named]))
-            effect.deducts.push_back(
-                {*named, links_[effect.by].deducts * std::llround(payment.gross * 100), payment.tax_rate});
+        if (named)
+            (is_refund(rows_[*named]) ? effect.credits : effect.deducts)
+                .push_back({*named, links_[effect.by].deducts * std::llround(payment.gross * 100),
+                    payment.tax_rate});
         else
             effect.deducts_other_money = true;
     }
