@@ -310,7 +310,7 @@ void add_prepayments(Totals& totals, const LetterSource& source)
     }
     const auto paid = settlement.prepayments.empty() ? total - due - credited : paid_before;
     if (!paid.is_zero())
-        totals.add(source.t("ALREADY_PAID"), -paid);
+        totals.add(source.t(paid_before.is_negative() ? "ALREADY_REFUNDED" : "ALREADY_PAID"), -paid);
     if (!credited.is_zero())
         totals.add(source.t("ALREADY_CREDITED"), -credited);
     if (source.cancels())

@@ -35,7 +35,7 @@ struct Prepayment {
 struct SettledBefore {
     static constexpr const char* PATH = "invoice.settled_before";
 
-    Decimal paid;
+    Decimal paid; // below zero when the customer got more back
     Decimal credited; // by credit notes and discounts
 
     Decimal sum() const { return paid + credited; }
