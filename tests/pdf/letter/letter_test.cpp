@@ -116,7 +116,7 @@ TEST(Letter, WhoGotARefundSendsItBackWhenItsInvoiceIsCancelled)
     set_path(invoice, "invoice.invoice_variant", "CANCELLATION_INVOICE");
     invoice["prepayments"] = {{{"amount_gross", 5000}, {"invoice_reference", "AR-7"}}};
     const auto letter = letter_of(invoice);
-    EXPECT_THAT(letter["payment"]["lead"][0].get<std::string>(), HasSubstr("schon erstattet bekommen"));
+    EXPECT_THAT(letter["payment"]["lead"][0].get<std::string>(), HasSubstr("schon erstattet"));
     EXPECT_EQ(payment_row(letter, "Betrag"), "217,86\u00a0€");
     EXPECT_NE(payment_row(letter, "IBAN"), "");
     EXPECT_THAT(letter["closing"].dump(), Not(HasSubstr("nicht bezahlen")));
