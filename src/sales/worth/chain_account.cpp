@@ -15,6 +15,11 @@ constexpr std::string_view ALWAYS = "9999-12-31";
 
 }
 
+std::string_view ChainSource::written_on(size_t place) const
+{
+    return std::max(chains.invoices[place].day, std::string_view(rows[place].created_at).substr(0, 10));
+}
+
 long long received_until(const ChainSource& source, size_t chain, std::string_view day)
 {
     long long sum = 0;

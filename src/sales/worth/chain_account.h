@@ -14,6 +14,9 @@ struct ChainSource {
     const MoneyReceived& received;
     std::vector<long long> claims; // of each invoice by itself, in cents
     std::unordered_map<size_t, long long> credits = {}; // with which others were paid, by whose they were
+
+    // Of an invoice that may be dated back.
+    std::string_view written_on(size_t place) const;
 };
 ChainSource read_chain_source(std::span<const ArchiveRow> invoices, const MoneyReceived& received);
 

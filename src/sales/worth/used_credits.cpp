@@ -18,6 +18,9 @@ struct Standing {
     long long most = 0; // of all its claims
 };
 
+// The day on which an invoice was written, and the turn in which it takes effect.
+using Moment = std::pair<std::string_view, size_t>;
+
 class UsedCredits {
 public:
     explicit UsedCredits(ChainSource& source) : source_(source), turns_(source.rows.size()) { }
@@ -27,25 +30,42 @@ public:
         auto& effects = source_.chains.effects;
         for (size_t turn = 0; turn < effects.size(); ++turn)
             turns_[effects[turn].by] = turn + 1;
-        for (auto& effect : effects) {
-            for (const auto former : effect.replaces)
-                if (const auto turn = turns_[former]; turn > 0)
-                    for (const auto& credit : effects[turn - 1].credits)
-                        source_.credits[credit.from] -= credit.gross;
-            find_credits(effect);
-            for (auto& credit : effect.credits) {
-                credit.gross = as_before({chain_of(effect.by), credit.from}, credit.gross, given_back_,
-                    [&] { return most_given_back(credit, effect); });
-                source_.credits[credit.from] += credit.gross;
-            }
-        }
+        std::vector<InvoiceEffect*> oldest_first;
+        for (auto& effect : effects)
+            oldest_first.push_back(&effect);
+        std::ranges::sort(oldest_first, {}, [&](const auto* effect) { return written(effect->by); });
+        for (auto* effect : oldest_first)
+            play(*effect);
     }
 
 private:
     using Pair = std::pair<Place, Place>; // the chain that was paid, and who owed the money
     using Known = std::map<Pair, long long>;
 
+    // What an invoice deducts of one chain.
+    struct Deducted {
+        long long sum = 0;
+        Moment known; // what stands in the chain
+    };
+
     Place chain_of(Place place) const { return source_.chains.invoices[place].chain; }
+
+    Moment written(Place place) const { return {source_.written_on(place), turns_[place]}; }
+
+    void play(InvoiceEffect& effect)
+    {
+        for (const auto former : effect.replaces)
+            if (const auto turn = turns_[former]; turn > 0)
+                for (const auto& credit : source_.chains.effects[turn - 1].credits)
+                    source_.credits[credit.from] -= credit.gross;
+        find_credits(effect);
+        for (auto& credit : effect.credits) {
+            const auto known = std::max(written(effect.by), written(credit.from));
+            credit.gross = as_before({chain_of(effect.by), credit.from}, credit.gross, given_back_,
+                [&] { return most_given_back(chain_of(credit.from), known); });
+            source_.credits[credit.from] += credit.gross;
+        }
+    }
 
     // Whoever corrects or cancels an invoice changes nothing of what it was paid with.
     static long long as_before(Pair pair, long long cents, Known& all, const auto& read)
@@ -61,13 +81,18 @@ private:
 
     void find_credits(InvoiceEffect& effect)
     {
-        std::map<Place, long long> sums; // by chain
-        for (const auto& each : effect.deducts)
-            sums[chain_of(each.from)] += each.gross;
-        sums.erase(chain_of(effect.by));
-        for (const auto& [chain, sum] : sums) {
-            auto credit = as_before({chain_of(effect.by), chain}, sum, credits_,
-                [&, chain = chain, sum = sum] { return credit_in(sum, chain, effect); });
+        std::map<Place, Deducted> chains;
+        for (const auto& each : effect.deducts) {
+            auto& deducted = chains.try_emplace(chain_of(each.from), Deducted{.known = written(effect.by)})
+                                 .first->second;
+            deducted.sum += each.gross;
+            deducted.known = std::max(deducted.known, written(each.from));
+        }
+        const auto own = chain_of(effect.by);
+        chains.erase(own);
+        for (const auto& [chain, deducted] : chains) {
+            auto credit = as_before({own, chain}, deducted.sum, credits_,
+                [&, chain = chain, &deducted = deducted] { return credit_in(deducted, chain, own); });
             for (auto& each : effect.deducts)
                 if (credit != 0 && chain_of(each.from) == chain) {
                     const auto part
@@ -79,25 +104,23 @@ private:
         }
     }
 
-    // What the chain never asked for is no down payment. A plain invoice may have been one, or was paid
-    // twice.
-    long long credit_in(long long deducted, Place chain, const InvoiceEffect& effect) const
+    // A down payment was asked for. What came beyond that is a credit, and so is all that a plain invoice was
+    // paid too much: it may have been paid twice.
+    long long credit_in(const Deducted& deducted, Place chain, Place by) const
     {
-        const auto gives_back = [&](const InvoiceDeduction& each) {
-            return chain_of(each.from) == chain && source_.rows[each.from].amount_due < 0;
-        };
-        if (std::ranges::any_of(effect.deducts, gives_back))
-            return deducted;
-        const auto [total, claim, most] = standing(chain, effect);
-        const auto beyond = std::max(0LL, deducted - std::max(0LL, total));
+        const auto sum = deducted.sum;
+        const auto [total, claim, most] = standing(chain, deducted.known);
+        if (total <= 0)
+            return sum;
         const auto& variant = source_.rows[chain].variant;
-        const bool is_final = source_.rows[chain_of(effect.by)].variant == "FINAL_INVOICE";
-        if (variant == "DOWN_PAYMENT" || (is_final && variant != "FINAL_INVOICE"))
-            return beyond;
-        const auto too_much = paid_before(chain, effect) - claim;
-        const bool is_all = too_much > 0 && deducted >= too_much && deducted - too_much <= discount_of(chain);
-        const bool is_part = deducted != total && (deducted < too_much || deducted == most - claim);
-        return is_all || is_part ? deducted : beyond;
+        const bool is_final = source_.rows[by].variant == "FINAL_INVOICE";
+        const bool is_advance = variant == "DOWN_PAYMENT" || (is_final && variant != "FINAL_INVOICE");
+        if (is_advance && sum <= total)
+            return 0;
+        const auto too_much = std::max(0LL, paid_until(deducted.known.first, chain) - claim);
+        const bool is_all = too_much > 0 && sum >= too_much && sum - too_much <= discount_of(chain);
+        const bool is_part = sum != total && (sum < too_much || sum == most - claim);
+        return !is_advance && (is_all || is_part) ? sum : std::clamp(sum - total, 0LL, too_much);
     }
 
     // Both times he may have paid less.
@@ -111,35 +134,31 @@ private:
 
     // Some link no payments: nobody owes more for a credit that he has used than he was asked for, or
     // anything of what was cancelled.
-    long long most_given_back(const InvoiceDeduction& credit, const InvoiceEffect& effect) const
+    long long most_given_back(Place chain, const Moment& known) const
     {
-        const auto chain = chain_of(credit.from);
-        const auto [total, claim, most] = standing(chain, effect);
-        const auto unpaid = claim - paid_before(chain, effect);
+        const auto [total, claim, most] = standing(chain, known);
+        const auto unpaid = claim - paid_until(known.first, chain);
         return std::max(0LL, (claim > 0 ? most : 0) - unpaid);
     }
 
     // Less what other invoices were paid with.
-    long long paid_before(Place chain, const InvoiceEffect& effect) const
+    long long paid_until(std::string_view day, Place chain) const
     {
-        const std::string_view written = source_.rows[effect.by].created_at; // it may be dated back
-        auto paid = received_until(
-            source_, chain, std::max(source_.chains.invoices[effect.by].day, written.substr(0, 10)));
+        auto paid = received_until(source_, chain, day);
         for (const auto place : source_.chains.members(chain))
             if (const auto credit = source_.credits.find(place); credit != source_.credits.end())
                 paid -= credit->second;
         return paid;
     }
 
-    Standing standing(Place chain, const InvoiceEffect& before) const
+    Standing standing(Place chain, const Moment& known) const
     {
-        const auto is_written = [&](Place place) { return turns_[place] < turns_[before.by]; };
         Standing standing;
         for (const auto place : source_.chains.members(chain)) {
-            if (!is_written(place))
+            if (written(place) > known)
                 continue;
             standing.most = std::max(standing.most, source_.claims[place]);
-            if (const auto next = source_.chains.invoices[place].replaced_by; next && is_written(*next))
+            if (const auto next = source_.chains.invoices[place].replaced_by; next && written(*next) <= known)
                 continue;
             standing.total += signed_cents(source_.rows[place], source_.rows[place].amount);
             standing.claim += source_.claims[place];

@@ -470,8 +470,10 @@ private:
         paper.number = fmt::format("{}-{}", kind, papers_.size());
         paper.original = text_or(paper.original, paper.number);
         books.add_final(paper.number, std::abs(paper.total), paper.deducted, paper.variant, names, effect);
-        const auto day = 5 + 2 * papers_.size() - below(5); // some are dated back
+        const auto written = 5 + 2 * papers_.size();
+        const auto day = written - below(5); // some are dated back
         books.rows.back().date = fmt::format("2026-03-{:02}", day);
+        books.rows.back().created_at = fmt::format("2026-03-{:02}", written);
         whole += paper.asks();
         story += fmt::format("\n{} of the {}th: {} {}", paper.number, day, paper.total, names);
         for (const auto& payment : paper.deducted)
@@ -582,8 +584,11 @@ private:
                 credit > 0 && credit < 300 && papers_[place].variant != "DOWN_PAYMENT")
                 paper.deducted.push_back(
                     {papers_[place].number, CREDIT, 19, below(2) == 0 ? credit : double(1 + below(credit))});
-        if (!paper.deducted.empty() && paper.deducted.size() < 3)
-            issue("RE", paper);
+        if (paper.deducted.empty() || paper.deducted.size() > 3)
+            return;
+        issue("RE", paper);
+        if (auto& row = books.rows.back(); below(3) == 0) // begun long before
+            row.date = std::exchange(row.created_at, "2026-03-01");
     }
     void hand_over_one()
     {
@@ -641,7 +646,7 @@ TEST(InvoiceWorth, ACreditPaysTheNextInvoiceOnce)
         {"paid twice", "STANDARD", 200, "", 0, "A", 100, 0, 0},
         {"a part of that", "STANDARD", 200, "", 0, "A", 40, 0, -60},
         {"an advance, though more was paid", "STANDARD", 400, "", 0, "A", 100, 100, -300},
-        {"a down payment, paid twice", "DOWN_PAYMENT", 200, "", 0, "A", 200, 100, 0},
+        {"all paid with the down payment", "DOWN_PAYMENT", 300, "", 0, "A", 300, 100, 0},
         {"corrected", "STANDARD", 100, "CORRECTION_INVOICE", 80, "B", 20, 0, 0},
         {"corrected, paid without a link", "STANDARD", 0, "CORRECTION_INVOICE", 80, "B", 20, 0, 100},
         {"cancelled", "STANDARD", 100, "CANCELLATION_INVOICE", 100, "A", 100, 0, 0},
