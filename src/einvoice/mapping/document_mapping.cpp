@@ -171,9 +171,9 @@ void map_preceding_invoices(EInvoice& invoice, const Json& document)
             first_date(document, {"invoice.preceding_invoice_issue_date", "invoice.preceding_date"}));
         return;
     }
-    for (const auto& row : list_at(document, "prepayments"))
-        add_preceding(
-            invoice, trimmed(first_text(row, {"invoice_reference", "reference"})), first_date(row, {"date"}));
+    for (const auto& row : sales::settle(document).prepayments)
+        if (!sales::pays_the_sale(document, row))
+            add_preceding(invoice, text_or(row.invoice_reference, row.reference), to_iso_date(row.date));
 }
 
 // "#SKONTO#TAGE=14#PROZENT=2.00#" is read by programs: the official rules want it in a line of its own, with
@@ -246,6 +246,8 @@ std::string note_of(const Json& document)
         return typed;
     auto note = typed;
     for (const auto& row : sales::settle(document).prepayments) {
+        if (sales::pays_the_sale(document, row))
+            continue;
         auto line = letter.t("PREPAYMENT");
         if (const auto number = text_or(row.invoice_reference, row.reference); !number.empty())
             line += " " + number;

@@ -8,7 +8,7 @@ namespace orvedo::finance {
 
 struct InvoiceMark {
     PaymentStatus payment = PaymentStatus::open;
-    bool is_cancelled = false; // by another invoice, whatever its own status says
+    bool is_cancelled = false; // or replaced by another invoice, whatever its own status says
     DunningState dunning;
 
     // In place of the invoice's own one, which stays as it is stored.

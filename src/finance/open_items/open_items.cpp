@@ -78,7 +78,7 @@ InvoicePayment payment_of(const sales::ArchiveRow& row, const sales::InvoiceWort
     const auto allocated = is_owed_again ? 0 : worth.due < 0 ? -worth.paid : worth.paid;
     return {Decimal::from_cents(due), Decimal::from_cents(allocated), status_of(due, allocated),
         !is_owed_again && (worth.due < 0 || sales::is_refund(row)), Decimal::from_cents(worth.bank_fees),
-        worth.is_cancelled, false, Decimal::from_cents(worth.claim)};
+        worth.is_cancelled || worth.replaced_by, false, Decimal::from_cents(worth.claim)};
 }
 
 // What the invoices were worth before money went back on archived ones; nothing when none has.

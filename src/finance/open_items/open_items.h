@@ -25,7 +25,7 @@ struct InvoicePayment {
     PaymentStatus status = PaymentStatus::open;
     bool is_refund = false; // the customer gets it
     Decimal bank_fees; // of returned payments, which `amount` contains
-    bool is_cancelled = false; // by another invoice
+    bool is_cancelled = false; // by another invoice, or by the correction in its place
     bool is_reopened = false; // it was archived as paid, and the money went back since
     Decimal claim; // what the invoice itself asks for
 

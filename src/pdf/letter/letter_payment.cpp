@@ -48,16 +48,21 @@ std::string iban_of(const LetterSource& source)
     return trimmed(first_text(source.document, {"payment.bank.iban", "seller.iban"}));
 }
 
-Json transfer_rows(const LetterSource& source, const Decimal& amount)
+void add_account(LabelledRows& rows, const LetterSource& source)
 {
     const auto& document = source.document;
-    LabelledRows rows(source);
-    rows.add("LABEL_AMOUNT", source.language.money(amount, source.currency), true);
-    rows.add("LABEL_DUE", due_date_of(source), true);
     rows.add("LABEL_PAYEE", trimmed(first_text(document, {"payment.bank.account_holder", "seller.name"})));
     rows.add("LABEL_IBAN", grouped_iban(iban_of(source)));
     rows.add("LABEL_BIC", sales::payee_bic(document));
     rows.add("LABEL_REMITTANCE", remittance_of(document).text);
+}
+
+Json transfer_rows(const LetterSource& source, const Decimal& amount)
+{
+    LabelledRows rows(source);
+    rows.add("LABEL_AMOUNT", source.language.money(amount, source.currency), true);
+    rows.add("LABEL_DUE", due_date_of(source), true);
+    add_account(rows, source);
     if (source.kind != LetterKind::dunning) // the invoice's terms would grant a second deadline
         rows.add("LABEL_TERMS", payment_terms(source));
     return rows.take();
@@ -82,6 +87,15 @@ Json refund_rows(const LetterSource& source, const Decimal& amount)
     rows.add("LABEL_AMOUNT", source.language.money(amount, source.currency), true);
     rows.add("LABEL_DEBIT_ACCOUNT", grouped_iban(trimmed_at(source.document, "buyer.bank_iban")));
     rows.add("LABEL_REMITTANCE", sales::document_number(source.document));
+    return rows.take();
+}
+
+// Of an invoice that is cancelled since.
+Json returned_refund_rows(const LetterSource& source, const Decimal& amount)
+{
+    LabelledRows rows(source);
+    rows.add("LABEL_AMOUNT", source.language.money(amount, source.currency), true);
+    add_account(rows, source);
     return rows.take();
 }
 
@@ -112,6 +126,8 @@ Demand demand_of(const LetterSource& source)
     const auto amount = due.is_negative() ? -due : due;
     if (const auto reason = sales::nothing_to_pay(source.document); reason == "PAYMENT_REFUND_TRANSFER")
         return {reason, refund_rows(source, amount)};
+    else if (reason == "PAYMENT_REFUND_CANCELLED")
+        return {reason, returned_refund_rows(source, amount)};
     else if (!reason.empty())
         return {reason};
     switch (sales::payment_way(sales::document_payment_means(source.document))) {
@@ -157,7 +173,7 @@ Json payment_schedule(const LetterSource& source)
 
 void add_letter_payment(Json& letter, const LetterSource& source)
 {
-    if (source.cancels() && sales::nothing_to_pay(source.document) == "PAYMENT_NOTHING_DUE")
+    if (source.cancels() && sales::nothing_to_pay(source.document) == "PAYMENT_CANCELLED")
         return; // the closing says so
     if (source.kind == LetterKind::invoice || source.kind == LetterKind::dunning)
         letter["payment"] = payment_block(source);

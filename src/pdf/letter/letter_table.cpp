@@ -5,7 +5,7 @@
 #include "pdf/letter/payment_context.h"
 #include "sales/document/tax_hints.h"
 #include "sales/form/adjustments.h"
-#include "sales/worth/settlement.h"
+#include "sales/worth/payment_means.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -298,6 +298,10 @@ void add_prepayments(Totals& totals, const LetterSource& source)
                                       : settlement.amount_due().rounded();
 
     for (const auto& row : settlement.prepayments) {
+        if (sales::pays_the_sale(source.document, row)) {
+            totals.add(source.t("ALREADY_PAID"), row.paid.gross * sign);
+            continue;
+        }
         const auto date = language.date(row.date);
         auto note = text_or(row.invoice_reference, row.reference);
         const bool is_only_sum = sales::is_free_of_vat(source.document) || row.paid.net.is_zero();
@@ -310,11 +314,13 @@ void add_prepayments(Totals& totals, const LetterSource& source)
     }
     const auto paid = settlement.prepayments.empty() ? total - due - credited : paid_before;
     if (!paid.is_zero())
-        totals.add(source.t("ALREADY_PAID"), -paid);
+        totals.add(source.t(paid_before.is_negative() ? "ALREADY_REFUNDED" : "ALREADY_PAID"), -paid);
     if (!credited.is_zero())
         totals.add(source.t("ALREADY_CREDITED"), -credited);
     if (source.cancels())
         totals.add_strong(was_settled ? "SUM_DUE" : "SUM_BALANCE", due);
+    else if (settlement.is_paid() && !due.is_zero())
+        totals.add_strong("SUM_BALANCE", due); // a cent
     else if (!settlement.prepayments.empty() || due != total)
         totals.add_strong(due.is_negative() || source.credits() ? "SUM_REFUND" : "SUM_DUE",
             due.is_negative() && !source.credits() ? -due : due);

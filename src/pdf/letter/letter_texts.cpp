@@ -1,6 +1,6 @@
 #include "foundation/json_access.h"
 #include "pdf/letter/letter_parts.h"
-#include "sales/worth/preceding.h"
+#include "sales/worth/payment_means.h"
 
 namespace orvedo::pdf {
 
@@ -13,10 +13,8 @@ constexpr std::string_view CLOSING_TEXTS[] = {"texts.offer_specific", "texts.oc_
 Json closing(const LetterSource& source)
 {
     auto result = Json::array();
-    // Whoever loses a credit may have to pay.
-    if (source.cancels()
-        && text_at(source.document, sales::PrecedingEffect::PATH) != sales::PrecedingEffect::RESTORES)
-        result.push_back(source.t("CLOSING_CANCELLATION"));
+    if (source.cancels() && sales::nothing_to_pay(source.document) == "PAYMENT_CANCELLED")
+        result.push_back(source.t("PAYMENT_CANCELLED"));
     const bool payment_block_says_it
         = source.kind == LetterKind::invoice || source.kind == LetterKind::dunning;
     for (const auto path : CLOSING_TEXTS) {

@@ -5,10 +5,10 @@
 #include "foundation/text.h"
 #include "pdf/letter/epc_qr.h"
 #include "sales/document/document_facts.h"
-#include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/worth/payment_means.h"
 
+#include <cmath>
 #include <fmt/format.h>
 #include <regex>
 
@@ -119,20 +119,12 @@ std::string make_epc_qr(const Json& snapshot)
         LOG.info("EPC QR skipped due to non-EUR currency: {}", currency);
         return {};
     }
-    // One that takes back a credit asks for money, whichever sign it is written with.
-    const auto kind = sales::resolve_invoice_kind(snapshot);
-    const bool takes_back = kind.is_credit_note || kind.variant == "CANCELLATION_INVOICE";
-    if (takes_back && !sales::nothing_to_pay(snapshot).empty()) {
-        LOG.info("EPC QR skipped for {}", kind.variant);
+    if (const auto reason = sales::nothing_to_pay(snapshot); !reason.empty()) {
+        LOG.info("EPC QR skipped: {}", reason);
         return {};
     }
-    if (auto due = sales::settle(snapshot).due) {
-        if (takes_back && due->is_negative())
-            due = -*due;
-        if (due->is_zero() || due->is_negative())
-            return {};
-        transfer.amount_eur = due->to_double();
-    }
+    // One that takes back a credit asks for money, whichever sign it is written with.
+    transfer.amount_eur = std::abs(sales::settle(snapshot).amount_due().to_double());
 
     transfer.bank.bic = trimmed_at(snapshot, "payment.bank.bic");
     transfer.bank.beneficiary_name = trimmed_at(snapshot, "payment.bank.account_holder");
@@ -205,7 +197,7 @@ Json settlement_context(const sales::Settlement& settlement)
             {"amount_tax", row.paid.tax.to_double()}, {"amount_gross", row.paid.gross.to_double()},
             {"tax_rate", row.tax_rate.to_double()}, {"currency", row.currency},
             {"amount", row.paid.gross.to_double()}});
-    const auto due = settlement.amount_due();
+    const auto due = settlement.is_paid() ? Decimal() : settlement.amount_due();
     const auto or_null
         = [&](const Decimal& amount) { return settlement.due ? Json(amount.to_double()) : Json(); };
     return {

@@ -13,11 +13,13 @@
 #include "sales/files/artifact_store.h"
 #include "sales/rules/draft.h"
 #include "sales/rules/final_check.h"
+#include "sales/steps/invoice_among_others.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/preceding.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <fmt/format.h>
 
 namespace orvedo::sales {
@@ -31,19 +33,34 @@ std::string name_of(const std::string& doc_type, const std::string& doc_id)
     return fmt::format("{} {}", get_doc_type_label(doc_type), doc_id);
 }
 
-// Without them it would take back, or claim, more than the named invoice did. A difference has none.
-void check_down_payments(const Json& document, const Json& named)
+// Whoever takes back the last of an invoice cancels the whole.
+bool leaves_a_rest(const SalesRepository& repository, const Json& cancellation)
 {
-    const auto effect = preceding_effect(document, extract_archive_row(named, DocumentType::INVOICE));
-    const bool is_whole = resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE"
-        || effect == PrecedingEffect::REPLACES;
+    const InvoiceAmongOthers all(repository, cancellation);
+    if (!all.named)
+        return false;
+    const auto& named = all.rows[*all.named];
+    const auto cancelled = std::abs(signed_cents(all.own, all.own.amount));
+    return cancelled < signed_cents(named, named.amount) && cancelled != all.sum_of(all.chain_of(*all.named));
+}
+
+// Without them it would take back, or claim, more than the named invoice did. A difference has none, nor has
+// a part.
+void check_down_payments(const SalesRepository& repository, const Json& document, const Json& named)
+{
     const bool deducts = !list_at(document, "prepayments").empty();
-    if (effect == PrecedingEffect::CHANGES && deducts)
-        throw InvalidDocument(fmt::format("Berechnet wird nur der Unterschied zur Rechnung {}: Die Abschläge "
-                                          "hat sie schon verrechnet. Bitte "
-                                          "im Dokumenteditor unter „Abschläge“ entfernen.",
-            snapshot_primary_id(named)));
-    if (is_whole && !deducts && !list_at(named, "prepayments").empty())
+    if (!deducts && list_at(named, "prepayments").empty())
+        return;
+    const auto effect = preceding_effect(document, extract_archive_row(named, DocumentType::INVOICE));
+    const bool cancels = resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE";
+    const bool is_part = cancels && leaves_a_rest(repository, document);
+    if (deducts && (effect == PrecedingEffect::CHANGES || is_part))
+        throw InvalidDocument(
+            fmt::format("{} Rechnung {}: Die Abschläge hat sie schon verrechnet. Bitte im Dokumenteditor "
+                        "unter „Abschläge“ entfernen.",
+                is_part ? "Storniert wird nur ein Teil der" : "Berechnet wird nur der Unterschied zur",
+                snapshot_primary_id(named)));
+    if (!deducts && !is_part && (cancels || effect == PrecedingEffect::REPLACES))
         throw InvalidDocument(fmt::format(
             "Die Rechnung {} verrechnet Abschläge, die hier fehlen. Bitte im Dokumenteditor unter "
             "„Abschläge“ dieselben eintragen.",
@@ -57,7 +74,7 @@ void check_preceding_invoice(const SalesRepository& repository, const Json& docu
     if (number.empty())
         return;
     if (const auto named = find_issued_invoice(repository, number)) {
-        check_down_payments(document, *named);
+        check_down_payments(repository, document, *named);
         return;
     }
     for (const auto* type : {DocumentType::OC, DocumentType::OFFER})

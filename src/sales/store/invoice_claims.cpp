@@ -75,9 +75,8 @@ SettledBefore read_settled_before(SQLite::Database& db, std::vector<ArchiveRow> 
     if (restores)
         open = std::clamp(open, 0LL, claim);
     const auto gone = claim - (finance::is_negligible(std::abs(open)) ? 0 : open);
-    const auto settled = claim < 0 ? std::min(0LL, gone) : std::max(0LL, gone);
-    paid = std::clamp(paid, 0LL, std::max(0LL, settled));
-    return {Decimal::from_cents(paid), Decimal::from_cents(settled - paid)};
+    paid = std::clamp(paid, std::min(0LL, gone), std::max(0LL, gone));
+    return {Decimal::from_cents(paid), Decimal::from_cents(gone - paid)};
 }
 
 }

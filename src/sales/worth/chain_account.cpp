@@ -13,6 +13,26 @@ namespace {
 
 constexpr std::string_view ALWAYS = "9999-12-31";
 
+}
+
+std::string_view ChainSource::written_on(size_t place) const
+{
+    return std::max(chains.invoices[place].day, std::string_view(rows[place].created_at).substr(0, 10));
+}
+
+long long received_until(const ChainSource& source, size_t chain, std::string_view day)
+{
+    long long sum = 0;
+    for (const auto place : source.chains.members(chain))
+        if (const auto found = source.received.find(source.rows[place].id); found != source.received.end())
+            for (const auto& payment : found->second)
+                if (payment.day <= day)
+                    sum += payment.settles ? source.claims[place] : payment.cents;
+    return sum;
+}
+
+namespace {
+
 // A correction may say what was paid on its original, and its cancellation too: where that payment is known,
 // it must not count twice.
 void count_payments_once(ChainSource& source)
@@ -25,12 +45,7 @@ void count_payments_once(ChainSource& source)
                 named += deduction.gross;
         if (named == 0)
             continue;
-        long long paid = 0;
-        for (const auto place : source.chains.members(chain))
-            if (const auto found = source.received.find(source.rows[place].id);
-                found != source.received.end())
-                for (const auto& payment : found->second)
-                    paid += payment.settles ? source.claims[place] : payment.cents;
+        const auto paid = received_until(source, chain, ALWAYS);
         source.claims[effect.by] += std::clamp(named, std::min(0LL, -paid), std::max(0LL, paid));
     }
 }
@@ -62,6 +77,9 @@ ChainAccount::ChainAccount(const ChainSource& source, size_t chain)
         receive(payment);
     for (const auto& part : unknown_parts_)
         take_equal(part);
+    for (const auto place : members_)
+        if (const auto credit = source.credits.find(place); credit != source.credits.end())
+            give_back_credit(place, credit->second);
 }
 
 // Money that goes back takes the last payment before it along, on whichever invoice of the chain it came.
@@ -71,13 +89,7 @@ void ChainAccount::receive(ChainPayment payment)
     if (payment.settles)
         payment.cents = worth_of(payment);
     const auto whole = payment.cents;
-    for (auto last = payments_.rbegin(); last != payments_.rend() && payment.cents != 0; ++last)
-        if ((last->cents < 0) != (payment.cents < 0) && may_be_of(payment, last->invoice)) {
-            const auto sum = last->cents + payment.cents;
-            const bool is_taken_whole = std::abs(payment.cents) >= std::abs(last->cents);
-            last->cents = is_taken_whole ? 0 : sum;
-            payment.cents = is_taken_whole ? sum : 0;
-        }
+    take_last_along(payment);
     const auto claim = source_.claims[payment.invoice];
     const bool goes_back = payment.cents < 0 && !is_refund(source_.rows[payment.invoice]);
     if (goes_back && payment.cents != whole)
@@ -89,6 +101,26 @@ void ChainAccount::receive(ChainPayment payment)
             unknown_parts_.push_back(payment);
         bank_fees_ += std::max(0LL, -payment.cents - claim);
     } else if (payment.cents != 0)
+        payments_.push_back(payment);
+}
+
+void ChainAccount::take_last_along(ChainPayment& payment)
+{
+    for (auto last = payments_.rbegin(); last != payments_.rend() && payment.cents != 0; ++last)
+        if ((last->cents < 0) != (payment.cents < 0) && may_be_of(payment, last->invoice)) {
+            const auto sum = last->cents + payment.cents;
+            const bool is_taken_whole = std::abs(payment.cents) >= std::abs(last->cents);
+            last->cents = is_taken_whole ? 0 : sum;
+            payment.cents = is_taken_whole ? sum : 0;
+        }
+}
+
+// Another invoice was paid with it.
+void ChainAccount::give_back_credit(size_t invoice, long long cents)
+{
+    ChainPayment payment{invoice, {}, -cents, false};
+    take_last_along(payment);
+    if (payment.cents != 0)
         payments_.push_back(payment);
 }
 

@@ -13,8 +13,15 @@ struct ChainSource {
     InvoiceChains chains;
     const MoneyReceived& received;
     std::vector<long long> claims; // of each invoice by itself, in cents
+    std::unordered_map<size_t, long long> credits = {}; // with which others were paid, by whose they were
+
+    // Of an invoice that may be dated back.
+    std::string_view written_on(size_t place) const;
 };
 ChainSource read_chain_source(std::span<const ArchiveRow> invoices, const MoneyReceived& received);
+
+// On any invoice of a chain, at the end of that day.
+long long received_until(const ChainSource& source, size_t chain, std::string_view day);
 
 // What the invoices of one chain ask for, and what was paid on them, in cents.
 class ChainAccount {
@@ -39,6 +46,8 @@ private:
 
     std::string_view day_of(size_t place) const { return source_.chains.invoices[place].day; }
     void receive(ChainPayment payment);
+    void take_last_along(ChainPayment& payment);
+    void give_back_credit(size_t invoice, long long cents);
     void take_equal(const ChainPayment& part);
     bool may_be_of(const ChainPayment& payment, size_t invoice) const;
     bool is_credit(long long cents) const;

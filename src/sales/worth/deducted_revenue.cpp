@@ -107,6 +107,10 @@ private:
         long long rest = account.asked_on(day);
         for (const auto& [by, gross] : payment.deducted)
             rest -= gross;
+        // Rent may hold an advance on the year's costs: whoever deducts that doesn't claim the rent anew.
+        if (source_.rows[chain].variant != "DOWN_PAYMENT"
+            && account.unpaid_on(source_.written_on(claimed_by)) != rest)
+            return {};
         return {std::clamp(account.unpaid_on(day), 0LL, std::max(0LL, rest)), claimed_by};
     }
 

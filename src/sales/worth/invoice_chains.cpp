@@ -21,6 +21,12 @@ bool names_another(const ArchiveRow& row)
     return !row.preceding_number.empty() && (is_refund(row) || !row.preceding_effect.empty());
 }
 
+// As a final invoice does that is below its down payments.
+bool gives_back(const ArchiveRow& row)
+{
+    return is_refund(row) || row.amount_due < 0;
+}
+
 bool acts(const ArchiveRow& row)
 {
     return is_issued(row.status) && (!row.deducted.empty() || names_another(row));
@@ -189,9 +195,10 @@ private:
         auto named = find(payment.invoice, effect.by);
         if (!named)
             named = find(payment.reference, effect.by);
-        if (named && !is_refund(rows_[*named]))
-            effect.deducts.push_back(
-                {*named, links_[effect.by].deducts * std::llround(payment.gross * 100), payment.tax_rate});
+        if (named)
+            (gives_back(rows_[*named]) ? effect.credits : effect.deducts)
+                .push_back({*named, links_[effect.by].deducts * std::llround(payment.gross * 100),
+                    payment.tax_rate});
         else
             effect.deducts_other_money = true;
     }

@@ -31,6 +31,7 @@ struct InvoiceEffect {
     size_t by = 0;
     std::vector<size_t> replaces = {};
     std::vector<InvoiceDeduction> deducts = {};
+    std::vector<InvoiceDeduction> credits = {}; // money that the customer had to get, and has paid it with
     bool deducts_other_money = false; // a payment for which no issued invoice asked
 };
 

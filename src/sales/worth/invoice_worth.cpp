@@ -2,6 +2,7 @@
 
 #include "sales/worth/deducted_revenue.h"
 #include "sales/worth/preceding.h"
+#include "sales/worth/used_credits.h"
 
 namespace orvedo::sales {
 
@@ -27,10 +28,11 @@ InvoiceWorths each_by_itself(const ChainSource& source)
 
 void settle_chains(std::vector<InvoiceWorth>& worths, const ChainSource& source, const LapsedClaims& lapsed)
 {
-    const auto& [rows, chains, received, claims] = source;
+    const auto& [rows, chains, received, claims, credits] = source;
     for (size_t place = 0; place < rows.size(); ++place)
         if (chains.invoices[place].chain == place && !lapsed.contains(place)
-            && (chains.followers.contains(place) || received.contains(rows[place].id)))
+            && (chains.followers.contains(place) || received.contains(rows[place].id)
+                || credits.contains(place)))
             ChainAccount(source, place).settle(worths, 0);
     std::vector<std::pair<size_t, long long>> paid_elsewhere; // by the invoice that claims it anew
     for (const auto& [chain, claim] : lapsed)
@@ -45,7 +47,8 @@ void settle_chains(std::vector<InvoiceWorth>& worths, const ChainSource& source,
 InvoiceWorths read_invoice_worths(
     std::span<const ArchiveRow> invoices, const MoneyReceived& received, const BookedTakings& booked)
 {
-    const auto source = read_chain_source(invoices, received);
+    auto source = read_chain_source(invoices, received);
+    pay_with_credits(source);
     auto worths = each_by_itself(source);
     settle_chains(worths.invoices, source, take_back_revenue(worths, source, booked));
     return worths;

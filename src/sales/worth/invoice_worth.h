@@ -18,7 +18,8 @@
 //
 // A final invoice deducts down payments that other invoices asked for. The books hold the whole sum of each
 // document, so it takes back what its rows deduct, and what nobody had paid by then, since it claims that
-// anew. Who cancels or replaces it gives that back.
+// anew. Who cancels or replaces it gives that back. Money that a customer had to get, and that the next
+// invoice deducts, has gone back to him.
 namespace orvedo::sales {
 
 struct InvoiceWorth {

@@ -4,10 +4,11 @@
 #include "foundation/letters.h"
 #include "foundation/matching.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_facts.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/worth/preceding.h"
-#include "sales/worth/settlement.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -102,18 +103,30 @@ std::string_view nothing_to_pay(const Json& invoice)
 {
     const auto kind = resolve_invoice_kind(invoice);
     const bool cancels = kind.variant == "CANCELLATION_INVOICE";
-    if (cancels && text_at(invoice, PrecedingEffect::PATH) != PrecedingEffect::RESTORES)
-        return "PAYMENT_NOTHING_DUE";
-    // Whoever loses a credit owes the money again, however the credit was written.
     const auto settlement = settle(invoice);
-    auto due = settlement.amount_due().rounded();
+    auto due = settlement.is_paid() ? Decimal() : settlement.amount_due().rounded();
     if (cancels && counts_turned(invoice, settlement.total))
         due = -due;
+    // Nobody knows here what was paid of the invoice, or paid out when it was below the down payments.
+    if (cancels && text_at(invoice, PrecedingEffect::PATH) != PrecedingEffect::RESTORES)
+        return due > Decimal() ? "PAYMENT_REFUND_CANCELLED" : "PAYMENT_CANCELLED";
+    // Whoever loses a credit owes the money again, however the credit was written.
     if (due.is_negative() || (kind.is_credit_note && !cancels))
         return trimmed_at(invoice, "buyer.bank_iban").empty() ? "PAYMENT_REFUND" : "PAYMENT_REFUND_TRANSFER";
     if (!due.is_zero())
         return {};
     return settlement.total.is_zero() ? "PAYMENT_NOTHING_DUE" : "PAYMENT_SETTLED";
+}
+
+bool pays_the_sale(const Json& invoice, const Prepayment& payment)
+{
+    const auto variant = resolve_invoice_kind(invoice).variant;
+    const auto paid = parse_date(payment.date), issued = parse_date(document_date(invoice));
+    const bool came_before = paid && issued && *paid < *issued;
+    const bool names_invoice
+        = std::ranges::any_of(payment.invoice_reference + payment.reference + payment.description, is_digit);
+    return (variant == "STANDARD" || variant == "CANCELLATION_INVOICE") && !came_before && !names_invoice
+        && settle(invoice).is_paid();
 }
 
 }

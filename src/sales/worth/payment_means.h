@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/json.h"
+#include "sales/worth/settlement.h"
 
 #include <string>
 #include <string_view>
@@ -29,5 +29,9 @@ bool is_plain_transfer(std::string_view text);
 // Which text of the catalogue says that the customer of an invoice pays nothing, and why; empty where he has
 // to.
 std::string_view nothing_to_pay(const Json& invoice);
+
+// Whether the whole sale was paid at once, as at a counter: no invoice had asked for the money, whose VAT
+// this one would have to name.
+bool pays_the_sale(const Json& invoice, const Prepayment& payment);
 
 }

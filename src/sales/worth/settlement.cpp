@@ -8,6 +8,8 @@
 #include "sales/document/stored_number.h"
 #include "sales/worth/preceding.h"
 
+#include <cstdlib>
+
 namespace orvedo::sales {
 
 namespace {
@@ -73,6 +75,11 @@ bool is_credit(const Json& document)
     return kind.is_credit_note || kind.variant == "CANCELLATION_INVOICE";
 }
 
+}
+
+bool Settlement::is_paid() const
+{
+    return due && *due != total && std::abs(due->to_cents()) <= 1;
 }
 
 PaidAmounts in_cents(const PaidAmounts& computed, const Decimal& entered_gross)

@@ -35,7 +35,7 @@ struct Prepayment {
 struct SettledBefore {
     static constexpr const char* PATH = "invoice.settled_before";
 
-    Decimal paid;
+    Decimal paid; // below zero when the customer got more back
     Decimal credited; // by credit notes and discounts
 
     Decimal sum() const { return paid + credited; }
@@ -53,8 +53,10 @@ struct Settlement {
 
     bool is_refund() const { return due && due->is_negative(); }
     Decimal amount_due() const { return due.value_or(Decimal()); }
+    // Prices without VAT may miss the round sum that was paid by a cent. Nobody pays that, or gets it back.
+    bool is_paid() const;
     // For the books: with what was settled before.
-    Decimal claim() const { return amount_due() + before.sum(); }
+    Decimal claim() const { return (is_paid() ? Decimal() : amount_due()) + before.sum(); }
 };
 
 Settlement settle(const Json& document);

@@ -54,7 +54,13 @@ TEST(DocumentMapping, SaysAboutPaymentWhatTheLetterSays)
             "SEPA-Überweisung"},
         {[](Form& form) { test::prepay(form, "142.80", "AR-1"); }, "Der Betrag ist vollständig bezahlt.", "",
             "SEPA-Überweisung"},
-        {cancel, "Sie müssen nichts bezahlen.", "", "SEPA-Überweisung"},
+        {[](Form& form) { test::prepay(form, "142.79", "AR-1"); }, "Der Betrag ist vollständig bezahlt.", "",
+            "SEPA-Überweisung"},
+        {cancel,
+            "Diese Positionen müssen Sie nicht bezahlen. Haben Sie sie schon bezahlt, überweisen wir Ihnen "
+            "den "
+            "Betrag zurück.",
+            "", "SEPA-Überweisung"},
     };
     for (const auto& [change, terms, due_date, means_text] : cases) {
         auto form = test::simple_invoice();
@@ -93,6 +99,12 @@ TEST(DocumentMapping, NamesTheTaxInEachDownPayment)
     auto small_business = test::two_parties();
     small_business.company.small_business = true;
     EXPECT_EQ(map_document(test::snapshot_of(form, small_business)).note, "") << "it would owe the VAT";
+    auto at_the_counter = test::simple_invoice();
+    test::prepay(at_the_counter, "142.80", "bar");
+    at_the_counter.prepay_rows[0].date = at_the_counter.doc_date;
+    const auto sale = map_document(test::snapshot_of(at_the_counter, test::two_parties()));
+    EXPECT_EQ(sale.note, "");
+    EXPECT_TRUE(sale.preceding_invoices.empty());
     for (auto& row : form.prepay_rows)
         row.tax_rate = "0";
     EXPECT_EQ(map_document(test::snapshot_of(form, test::two_parties())).note, "") << "no VAT, no duty";

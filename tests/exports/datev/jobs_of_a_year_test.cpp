@@ -232,6 +232,23 @@ TEST_F(JobsOfAYear, EndWithTheVatOfTheFinalInvoices)
         EXPECT_EQ(booked[account].to_fixed(2), revenue.to_fixed(2)) << account;
 }
 
+// What a customer had to get is no down payment: the invoice that deducts it keeps its VAT.
+TEST_F(JobsOfAYear, MayBePaidWithMoneyOfAnother)
+{
+    issue("credited", {1, "RE-1", {{19, 100}}});
+    issue("credited", {2, "GS-1", {{19, 30}}, "CREDIT_NOTE", "RE-1"});
+    issue("credited", {3, "RE-2", {{7, 200}}, "STANDARD", "", {{"GS-1", 35.7}}});
+    issue("paid twice", {1, "RE-3", {{19, 100}}});
+    pay("RE-3", 238, "2026-02-10");
+    issue("paid twice", {3, "RE-4", {{7, 200}}, "STANDARD", "", {{"RE-3", 119}}});
+    EXPECT_THAT(balances(),
+        testing::ElementsAre(
+            testing::Pair("credited", *Decimal::parse("297.3")), testing::Pair("paid twice", Decimal(95))));
+    auto booked = hand_over_accounts({1, 2, 3});
+    EXPECT_EQ(booked["84000000"], *Decimal::parse("-202.3"));
+    EXPECT_EQ(booked["83000000"], Decimal(-428));
+}
+
 // A down payment is paid, or its payment taken back, when the first final invoice is in the books already.
 TEST_F(JobsOfAYear, KeepMonthsThatWereHandedOverWhenPaymentsChange)
 {

@@ -17,6 +17,7 @@
 namespace orvedo::finance {
 namespace {
 
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
@@ -116,6 +117,27 @@ TEST_F(AskedSum, OnlyMoneyThatWasPaidIsCalledPaid)
     EXPECT_EQ(below_total(correct("KR-1", 1000, "RE-1")),
         "Bereits gezahlt −899,99, Bereits verrechnet −100,01, Noch zu zahlen 0,00");
     EXPECT_EQ(below_total(correct("KR-2", -50, "RE-1")), "") << "a difference";
+}
+
+TEST_F(AskedSum, ACorrectionAsksForARefundThatWasPaidOut)
+{
+    issue("AR-1", 1000, "DOWN_PAYMENT");
+    pay("AR-1", 1000);
+    auto form = test::simple_invoice();
+    test::prepay(form, "1000", "AR-1");
+    entered_ = form.prepay_rows;
+    issue("SR-1", 800, "FINAL_INVOICE");
+    pay("SR-1", -200);
+    std::string standing = "SR-1";
+    for (const double total : {900, 1000, 1100}) {
+        const auto number = fmt::format("KR-{}", total);
+        const auto due = total - 800;
+        const auto correction = correct(number, total, std::exchange(standing, number));
+        EXPECT_THAT(below_total(correction),
+            EndsWith(fmt::format("Bereits erstattet 200,00, Noch zu zahlen {},00", due)));
+        EXPECT_EQ(einvoice::map_document(correction).totals.due->to_double(), due);
+        EXPECT_EQ(open(number), due);
+    }
 }
 
 TEST_F(AskedSum, ACancelledMistakeAsksForWhatIsStillOpen)

@@ -56,11 +56,11 @@ TEST_F(LetterKinds, SayWhatTheCustomerMustKnow)
             "4.782,14", "Bitte überweisen Sie den Betrag auf unser Konto:", true,
             "Vielen Dank für die gute Zusammenarbeit."},
         {"cancellation", correcting("CANCELLATION_INVOICE"),
-            "hiermit stornieren wir die Rechnung RE-2026-0148 vom 12.03.2026 vollständig:", "−4.306,00",
-            "−4.782,14", "", false, "Sie müssen nichts bezahlen."},
+            "hiermit stornieren wir aus der Rechnung RE-2026-0148 vom 12.03.2026:", "−4.306,00", "−4.782,14",
+            "", false, "Diese Positionen müssen Sie nicht bezahlen."},
         {"cancellation stored with negative quantities", negative_cancellation(),
-            "hiermit stornieren wir die Rechnung RE-2026-0148 vom 12.03.2026 vollständig:", "−4.306,00",
-            "−4.782,14", "", false, "Sie müssen nichts bezahlen."},
+            "hiermit stornieren wir aus der Rechnung RE-2026-0148 vom 12.03.2026:", "−4.306,00", "−4.782,14",
+            "", false, "Diese Positionen müssen Sie nicht bezahlen."},
         {"credit note", correcting("CREDIT_NOTE"),
             "zur Rechnung RE-2026-0148 vom 12.03.2026 schreiben wir Ihnen gut:", "4.306,00", "4.782,14",
             "Den Betrag schreiben wir Ihnen gut.", false, ""},
@@ -224,7 +224,7 @@ TEST_F(LetterKinds, WhoLosesACreditOwesTheMoneyAgain)
     const auto letter = letter_of(document);
     EXPECT_EQ(letter["payment"]["lead"][0], "Bitte überweisen Sie den Betrag auf unser Konto:");
     EXPECT_THAT(column(letter["payment"]["rows"], "value"), Contains("4.782,14\u00a0€"));
-    EXPECT_THAT(letter["closing"].dump(), Not(HasSubstr("nichts bezahlen")));
+    EXPECT_THAT(letter["closing"].dump(), Not(HasSubstr("nicht bezahlen")));
 }
 
 TEST_F(LetterKinds, SayTheTermsInWordsOfTheirLanguage)

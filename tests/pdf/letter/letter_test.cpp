@@ -11,6 +11,7 @@ namespace orvedo::pdf {
 
 using testing::Contains;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::Not;
 
 namespace {
@@ -87,6 +88,38 @@ TEST(Letter, SettlesPrepayments)
     const auto totals = letter_of(invoice)["totals"];
     EXPECT_EQ(totals[6]["amount"], "\u221239,66");
     EXPECT_EQ(totals[7]["amount"], "4.663,16") << "what is left after the printed amounts";
+}
+
+// A cent is missing, since prices are without VAT.
+TEST(Letter, MoneyForTheSaleItselfIsNoDownPayment)
+{
+    auto invoice = test::sample_invoice();
+    const Json cash = {{"amount_gross", 4782.13}, {"tax_rate", 19}, {"description", "bar"}};
+    invoice["prepayments"] = {cash};
+    const auto letter = letter_of(invoice);
+    EXPECT_EQ(letter["totals"][4]["label"], "Bereits gezahlt");
+    EXPECT_EQ(letter["totals"][4]["note"], "");
+    EXPECT_EQ(letter["totals"][5]["label"], "Saldo");
+    EXPECT_EQ(letter["payment"]["lead"][0], "Der Betrag ist vollständig bezahlt.");
+
+    for (const auto& [key, value] :
+        {std::pair("date", "2026-01-30"), {"reference", "AR-7"}, {"amount_gross", "1190"}}) {
+        invoice["prepayments"] = {cash};
+        invoice["prepayments"][0][key] = value;
+        EXPECT_THAT(text_at(letter_of(invoice)["totals"][4], "note"), HasSubstr("USt")) << key;
+    }
+}
+
+TEST(Letter, WhoGotARefundSendsItBackWhenItsInvoiceIsCancelled)
+{
+    auto invoice = test::sample_invoice();
+    set_path(invoice, "invoice.invoice_variant", "CANCELLATION_INVOICE");
+    invoice["prepayments"] = {{{"amount_gross", 5000}, {"invoice_reference", "AR-7"}}};
+    const auto letter = letter_of(invoice);
+    EXPECT_THAT(letter["payment"]["lead"][0].get<std::string>(), HasSubstr("schon erstattet"));
+    EXPECT_EQ(payment_row(letter, "Betrag"), "217,86\u00a0€");
+    EXPECT_NE(payment_row(letter, "IBAN"), "");
+    EXPECT_THAT(letter["closing"].dump(), Not(HasSubstr("nicht bezahlen")));
 }
 
 // Cancelled, the invoice below zero claims back what it had refunded: its amount and a payment.

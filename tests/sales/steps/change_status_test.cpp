@@ -77,6 +77,22 @@ TEST_F(ChangeStatusTest, ACancellationNeedsTheDownPaymentsOfItsInvoice)
     EXPECT_THAT(issue("KR-1"), HasSubstr("nur der Unterschied zur Rechnung SR-1"));
 }
 
+TEST_F(ChangeStatusTest, ACancelledPartLeavesTheDownPaymentsWithItsInvoice)
+{
+    const Json paid = {{{"invoice_reference", "AZ-1"}, {"amount_gross", 119}, {"tax_rate", 19}}};
+    const auto whole = number_at(save("SR-1", "FINAL", "FINAL_INVOICE", {}, paid), "amounts.total_gross");
+    const auto cancel = [&](const char* number, double total, const Json& deducted) {
+        auto cancellation = save(number, "DRAFT", "CANCELLATION_INVOICE", "SR-1", deducted);
+        set_path(cancellation, "amounts.total_gross", total);
+        repository_.save_document_snapshot(cancellation);
+        return issue(number);
+    };
+    EXPECT_THAT(cancel("ST-1", 100, paid), HasSubstr("nur ein Teil der Rechnung SR-1"));
+    EXPECT_EQ(cancel("ST-2", 100, Json::array()), "");
+    EXPECT_THAT(cancel("ST-3", whole - 100, Json::array()), HasSubstr("Abschläge, die hier fehlen"));
+    EXPECT_EQ(cancel("ST-4", whole - 100, paid), "") << "the rest";
+}
+
 TEST_F(ChangeStatusTest, ADraftIsArchivedOnlyWhenItIsComplete)
 {
     auto draft = save("RE-1", "DRAFT");

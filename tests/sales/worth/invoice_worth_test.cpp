@@ -303,6 +303,18 @@ TEST(InvoiceWorth, TheRestOfADownPaymentIsPaidForTheFinalInvoice)
     EXPECT_EQ(books.worth("KR-1").open, 600);
 }
 
+TEST(InvoiceWorth, RentStaysOwedWhenTheCostsOfTheYearDeductItsAdvance)
+{
+    for (const double paid : {0, 500, 620}) {
+        Invoices books;
+        books.add("RE-1", 620);
+        books.pay("RE-1", paid);
+        books.add_final("SR-1", 410, {{"RE-1", "", 0, 120}});
+        EXPECT_EQ(books.worth("RE-1"), Sums(620 - paid, 620)) << paid;
+        EXPECT_EQ(books.worth("SR-1"), Sums(290, 290)) << paid;
+    }
+}
+
 // Each down payment asks for all the work done so far, less what was asked for before.
 TEST(InvoiceWorth, GrowingDownPaymentsCountOnce)
 {
@@ -399,11 +411,11 @@ public:
 
     void do_something()
     {
-        void (RandomBusiness::*const deeds[])()
-            = {&RandomBusiness::invoice, &RandomBusiness::ask_for_a_part, &RandomBusiness::finish,
-                &RandomBusiness::credit, &RandomBusiness::correct, &RandomBusiness::cancel,
-                &RandomBusiness::cancel, &RandomBusiness::cancel_a_part, &RandomBusiness::write_anew,
-                &RandomBusiness::receive_money, &RandomBusiness::give_back, &RandomBusiness::hand_over_one};
+        void (RandomBusiness::*const deeds[])() = {&RandomBusiness::invoice, &RandomBusiness::ask_for_a_part,
+            &RandomBusiness::finish, &RandomBusiness::credit, &RandomBusiness::correct,
+            &RandomBusiness::cancel, &RandomBusiness::cancel, &RandomBusiness::cancel_a_part,
+            &RandomBusiness::write_anew, &RandomBusiness::receive_money, &RandomBusiness::give_back,
+            &RandomBusiness::hand_over_one, &RandomBusiness::use_credit, &RandomBusiness::use_credit};
         (this->*deeds[below(std::size(deeds))])();
     }
     // To the tax adviser, once; what the books hold then.
@@ -424,6 +436,7 @@ public:
 
 private:
     static constexpr const char* PART = "PART"; // cancels some of an invoice
+    static constexpr const char* CREDIT = "credit"; // with which an invoice is paid
     struct Paper {
         std::string number;
         double total = 0; // below zero for money that is given back
@@ -437,7 +450,7 @@ private:
         {
             double deducts = 0;
             for (const auto& payment : deducted)
-                deducts += payment.gross;
+                deducts += payment.reference == CREDIT ? 0 : payment.gross;
             return total - (total < 0 ? -deducts : deducts);
         }
     };
@@ -457,8 +470,10 @@ private:
         paper.number = fmt::format("{}-{}", kind, papers_.size());
         paper.original = text_or(paper.original, paper.number);
         books.add_final(paper.number, std::abs(paper.total), paper.deducted, paper.variant, names, effect);
-        const auto day = 5 + 2 * papers_.size() - below(5); // some are dated back
+        const auto written = 5 + 2 * papers_.size();
+        const auto day = written - below(5); // some are dated back
         books.rows.back().date = fmt::format("2026-03-{:02}", day);
+        books.rows.back().created_at = fmt::format("2026-03-{:02}", written);
         whole += paper.asks();
         story += fmt::format("\n{} of the {}th: {} {}", paper.number, day, paper.total, names);
         for (const auto& payment : paper.deducted)
@@ -553,11 +568,27 @@ private:
         for (size_t place = below(papers_.size() + 1); place < papers_.size(); ++place)
             if (const auto held = std::max(worths[place].paid, -worths[place].open()) / 100; held > 0) {
                 const auto sum = double(1 + below(held));
-                books.pay(papers_[place].number, -sum, fmt::format("2026-03-{:02}", 2 * papers_.size()));
+                books.pay(papers_[place].number, -sum, fmt::format("2026-03-{:02}", 4 + 2 * papers_.size()));
                 paid -= sum;
                 story += fmt::format("\n{} given back for {}", sum, papers_[place].number);
                 return;
             }
+    }
+    // The customer has paid too much, or has a credit note.
+    void use_credit()
+    {
+        const auto worths = read_invoice_worths(books.rows, books.received).invoices;
+        Paper paper{{}, 600.0 + double(below(900)), {}, "STANDARD"};
+        for (size_t place = 0; place < papers_.size(); ++place)
+            if (const auto credit = double(-worths[place].open()) / 100;
+                credit > 0 && credit < 300 && papers_[place].variant != "DOWN_PAYMENT")
+                paper.deducted.push_back(
+                    {papers_[place].number, CREDIT, 19, below(2) == 0 ? credit : double(1 + below(credit))});
+        if (paper.deducted.empty() || paper.deducted.size() > 3)
+            return;
+        issue("RE", paper);
+        if (auto& row = books.rows.back(); below(3) == 0) // begun long before
+            row.date = std::exchange(row.created_at, "2026-03-01");
     }
     void hand_over_one()
     {
@@ -594,6 +625,65 @@ TEST(InvoiceWorth, IsWhatTheStandingPapersSayWhateverHappensInBetween)
             << seed << business.story;
         ASSERT_EQ(business.hand_over_all(), business.whole) << seed << business.story;
     }
+}
+
+TEST(InvoiceWorth, ACreditPaysTheNextInvoiceOnce)
+{
+    struct {
+        const char* what;
+        const char* variant; // of an invoice over 100
+        double paid;
+        const char* then; // another one names it
+        double total;
+        const char* credit;
+        double deducted; // from the next invoice
+        double advance; // in it, that this one contains once more
+        double open; // of both
+    } const cases[] = {
+        {"a credit note of an unpaid invoice", "STANDARD", 0, "CREDIT_NOTE", 30, "B", 30, 0, 100},
+        {"a credit note, by its invoice", "STANDARD", 0, "CREDIT_NOTE", 30, "A", 30, 0, 100},
+        {"a part of one", "STANDARD", 100, "CREDIT_NOTE", 30, "B", 10, 0, -20},
+        {"paid twice", "STANDARD", 200, "", 0, "A", 100, 0, 0},
+        {"a part of that", "STANDARD", 200, "", 0, "A", 40, 0, -60},
+        {"an advance, though more was paid", "STANDARD", 400, "", 0, "A", 100, 100, -300},
+        {"all paid with the down payment", "DOWN_PAYMENT", 300, "", 0, "A", 300, 100, 0},
+        {"corrected", "STANDARD", 100, "CORRECTION_INVOICE", 80, "B", 20, 0, 0},
+        {"corrected, paid without a link", "STANDARD", 0, "CORRECTION_INVOICE", 80, "B", 20, 0, 100},
+        {"cancelled", "STANDARD", 100, "CANCELLATION_INVOICE", 100, "A", 100, 0, 0},
+        {"cancelled, paid without a link", "STANDARD", 0, "CANCELLATION_INVOICE", 100, "B", 100, 0, 0},
+        {"final, below the down payment", "DOWN_PAYMENT", 100, "FINAL_INVOICE", 60, "B", 40, 0, 0},
+    };
+    for (const auto& [what, variant, paid, then, total, credit, deducted, advance, open] : cases) {
+        Invoices books;
+        books.add("A", 100, variant);
+        books.pay("A", paid);
+        if (then == std::string_view("FINAL_INVOICE"))
+            books.add_final("B", total, {{"A", "", 19, 100}});
+        else if (total > 0)
+            books.add("B", total, then, "A",
+                then == std::string_view("CORRECTION_INVOICE") ? PrecedingEffect::REPLACES : "");
+        const auto before = books.worth();
+        const std::vector<DeductedPayment> rows{{credit, "", 19, deducted}};
+        const Sums together(open + 300 - deducted, before.revenue + 300 - advance);
+        books.add_final("C", 300, rows, "STANDARD");
+        EXPECT_EQ(books.worth(), together) << what;
+        books.add_final("D", 300, rows, "CORRECTION_INVOICE", "C", PrecedingEffect::REPLACES);
+        EXPECT_EQ(books.worth(), together) << what << ", and corrected";
+        books.add_final("E", 300, rows, "CANCELLATION_INVOICE", "D");
+        EXPECT_EQ(books.worth(), before) << what << ", and cancelled";
+    }
+}
+
+TEST(InvoiceWorth, WhoeverPaysTwiceMayTakeTheDiscountTwice)
+{
+    Invoices books;
+    books.add("RE-1", 100).cash_discounts = {{7, 3}};
+    for (const auto* day : {"2026-03-02", "2026-03-03"})
+        books.pay("RE-1", 97, day);
+    books.add_final("RE-2", 300, {{"RE-1", "", 19, 97}}, "STANDARD");
+    books.rows.back().date = "2026-03-09";
+    EXPECT_EQ(books.worth("RE-1").open, 0);
+    EXPECT_EQ(books.worth(), Sums(203, 400));
 }
 
 TEST(InvoiceWorth, APaymentWithoutAnInvoiceIsRevenueOfTheFinalOne)

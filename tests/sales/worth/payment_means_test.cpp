@@ -52,17 +52,20 @@ TEST(PaymentMeans, WhoeverLosesACreditPaysWhatItGaveLessWhatHeHasPaid)
     const struct {
         double total;
         double deducted;
-        const char* nothing_to_pay;
-    } cases[] = {{119, 0, ""}, {-119, 0, ""}, {119, 50, ""}, {119, 119, "PAYMENT_SETTLED"},
-        {119, 150, "PAYMENT_REFUND"}};
-    for (const auto& [total, deducted, expected] : cases) {
+        const char* of_credit;
+        const char* of_claim;
+    } cases[] = {{119, 0, "", "PAYMENT_CANCELLED"}, {-119, 0, "", "PAYMENT_CANCELLED"},
+        {119, 50, "", "PAYMENT_CANCELLED"}, {119, 119, "PAYMENT_SETTLED", "PAYMENT_CANCELLED"},
+        {119, 119.01, "PAYMENT_SETTLED", "PAYMENT_CANCELLED"},
+        {119, 150, "PAYMENT_REFUND", "PAYMENT_REFUND_CANCELLED"}};
+    for (const auto& [total, deducted, of_credit, of_claim] : cases) {
         Json invoice = {{"invoice", {{"invoice_variant", "CANCELLATION_INVOICE"}}},
             {"amounts", {{"total_gross", total}}}, {"meta", {{"preceding_effect", "RESTORES"}}}};
         if (deducted > 0)
             invoice["prepayments"] = {{{"amount_gross", deducted}}};
-        EXPECT_EQ(nothing_to_pay(invoice), expected) << total << " less " << deducted;
+        EXPECT_EQ(nothing_to_pay(invoice), of_credit) << total << " less " << deducted;
         invoice["meta"].clear();
-        EXPECT_EQ(nothing_to_pay(invoice), "PAYMENT_NOTHING_DUE") << "a plain cancellation";
+        EXPECT_EQ(nothing_to_pay(invoice), of_claim) << total << " less " << deducted;
     }
 }
 }

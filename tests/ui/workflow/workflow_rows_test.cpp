@@ -4,6 +4,7 @@
 #include "foundation/settings/binding_context.h"
 #include "parties/customers.h"
 #include "sales/store/sales_repository.h"
+#include "sales/worth/preceding.h"
 #include "support/app_data.h"
 #include "support/sample_documents.h"
 #include "ui/workflow/document_info.h"
@@ -91,26 +92,30 @@ TEST_F(WorkflowRows, MarkWhatExistsBesideEachDocument)
     }
 }
 
-TEST_F(WorkflowRows, ACancelledInvoiceSaysSoAndKeepsItsStatus)
+TEST_F(WorkflowRows, AnInvoiceThatAnotherOneCancelsOrReplacesSaysSoAndKeepsItsStatus)
 {
     const auto issue = [&](const char* number, const char* variant, const char* names) {
         Json invoice = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
             {"doc", {{"document_number", number}}},
             {"invoice", {{"invoice_variant", variant}, {"preceding_number", names}}},
             {"amounts", {{"total_gross", 142.8}}}};
+        if (variant == std::string_view("CORRECTION_INVOICE"))
+            set_path(invoice, sales::PrecedingEffect::PATH, sales::PrecedingEffect::REPLACES);
         repository_.save_document_snapshot(invoice);
     };
     issue("RE-1", "STANDARD", "");
     issue("ST-1", "CANCELLATION_INVOICE", "RE-1");
+    issue("RE-2", "STANDARD", "");
+    issue("KR-2", "CORRECTION_INVOICE", "RE-2");
     const database::SQLiteStore store(repository_.db_path());
     const auto stock = read_stock(repository_, &store);
     const auto rows = build_rows(
         keep_fitting(stock.documents, {.archive = {.status = {"FINAL"}}}), stock.marks, stock.invoices);
-    ASSERT_EQ(rows.size(), 2u);
+    ASSERT_EQ(rows.size(), 4u);
     for (const Json& row : rows)
-        EXPECT_EQ(text_at(row, "status"), text_at(row, "id") == "RE-1" ? "Storniert" : "Final");
+        EXPECT_EQ(text_at(row, "status"), text_at(row, "id").starts_with("RE") ? "Storniert" : "Final");
     EXPECT_THAT(numbers({.amount_to = -142.8}), ElementsAre("ST-1")) << "as the list shows it";
-    EXPECT_THAT(numbers({.amount_from = 142.8}), ElementsAre("RE-1"));
+    EXPECT_THAT(numbers({.amount_from = 142.8}), ElementsAre("KR-2", "RE-2", "RE-1"));
 }
 
 TEST_F(WorkflowRows, TellsTheOfficesOfACityApart)
