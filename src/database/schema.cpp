@@ -108,7 +108,10 @@ CREATE TABLE customers (
     bank_bic TEXT,
     is_deleted INTEGER NOT NULL DEFAULT 0,
     created_at TEXT DEFAULT (datetime('now')),
-    updated_at TEXT DEFAULT (datetime('now'))
+    updated_at TEXT DEFAULT (datetime('now')),
+    former_numbers TEXT, -- one a line, as the next two
+    former_names TEXT,
+    former_addresses TEXT
 );
 CREATE INDEX idx_customers_customer_number ON customers (customer_number);
 CREATE INDEX idx_customers_name ON customers (name);

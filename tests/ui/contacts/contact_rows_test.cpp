@@ -74,7 +74,7 @@ TEST_F(ContactFiguresTest, AddsUpWhatACustomerOwes)
     run("INSERT INTO dunning_cases (invoice_id, stage, blocked, last_generated_at)"
         " VALUES ('3', 2, 1, '2026-03-01T08:00:00')");
     const auto all = figures();
-    const auto summary = all.customer(" K-7 ");
+    const auto summary = all.customer({.customer_number = " K-7 "});
     EXPECT_EQ(summary.open_items_count, 3);
     EXPECT_EQ(summary.open_in_other_currencies, (SumsByCurrency{{"USD", 30}}));
     EXPECT_EQ(summary.open_amount_total, *Decimal::parse("140.5"));
@@ -87,7 +87,7 @@ TEST_F(ContactFiguresTest, AddsUpWhatACustomerOwes)
     EXPECT_TRUE(summary.dunning_blocked);
     EXPECT_EQ(summary.last_dunning_date, "2026-03-01");
     EXPECT_EQ(finance_marker(summary), "OP:3 | ÜF:2 | M:2");
-    EXPECT_EQ(finance_marker(all.customer("K-8")), "—");
+    EXPECT_EQ(finance_marker(all.customer({.customer_number = "K-8"})), "—");
 }
 
 TEST_F(ContactFiguresTest, CountsWhatAVendorStillLacks)
