@@ -119,6 +119,7 @@ CREATE INDEX idx_customers_postcode ON customers (postcode);
 CREATE INDEX idx_customers_city ON customers (city);
 CREATE INDEX idx_customers_vat_id ON customers (vat_id);
 CREATE INDEX idx_customers_is_deleted ON customers (is_deleted);
+CREATE INDEX idx_customers_former_numbers ON customers (former_numbers) WHERE former_numbers IS NOT NULL;
 
 CREATE TABLE vendors (
     id INTEGER PRIMARY KEY AUTOINCREMENT,

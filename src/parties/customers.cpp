@@ -57,11 +57,9 @@ std::string customer_columns()
 }
 
 // Whoever may only read finds a shared database as its writers' version has left it.
-const char* former_columns(SQLite::Database& db)
+bool keeps_former_ones(SQLite::Database& db)
 {
-    return column_exists(db, "customers", "former_addresses")
-        ? "former_numbers, former_names, former_addresses"
-        : "NULL, NULL, NULL";
+    return column_exists(db, "customers", "former_addresses");
 }
 
 void read_customer(SQLite::Statement& row, Customer& customer)
@@ -84,7 +82,8 @@ std::vector<Customer> read_customers(
 {
     SQLite::Statement rows(db,
         fmt::format("SELECT {}, id, is_deleted, {} FROM customers WHERE {}", customer_columns(),
-            former_columns(db), condition));
+            keeps_former_ones(db) ? "former_numbers, former_names, former_addresses" : "NULL, NULL, NULL",
+            condition));
     bind_values(rows, values);
     std::vector<Customer> customers;
     while (rows.executeStep())
@@ -165,25 +164,33 @@ std::string store_row(SQLite::Database& db, Json row, const Customer& customer, 
     return id;
 }
 
-// Those who have or had that number, else those who are or were called so, letter case aside.
-std::vector<Customer> read_candidates(SQLite::Database& db, const PartyKey& key)
+std::vector<Customer> read_numbered(SQLite::Database& db, const std::string& number)
 {
-    const auto number = trimmed(key.number), name = trimmed(key.name);
-    std::vector<Json> numbered, namesakes;
-    SQLite::Statement rows(
-        db, fmt::format("SELECT id, customer_number, name, {} FROM customers", former_columns(db)));
-    Customer each;
-    while (rows.executeStep()) {
-        int column = 1;
-        for (auto* text : {&each.customer_number, &each.name, &each.former.numbers, &each.former.names})
-            *text = rows.getColumn(column++).getString();
-        if (!number.empty() && has_had_number(each, number))
-            numbered.emplace_back(rows.getColumn(0).getInt64());
-        else if (numbered.empty() && !name.empty() && was_called(each, name))
-            namesakes.emplace_back(rows.getColumn(0).getInt64());
-    }
-    return read_customers(db, "id IN (SELECT value FROM json_each(?)) ORDER BY id",
-        {Json(numbered.empty() ? namesakes : numbered)});
+    // The comparison lets SQLite take the index.
+    constexpr const char* HAD_IT
+        = " OR (former_numbers > '' AND"
+          " instr(char(10) || former_numbers || char(10), char(10) || ?1 || char(10)))";
+    return number.empty()
+        ? std::vector<Customer>()
+        : read_customers(
+            db, std::string("customer_number = ?1") + (keeps_former_ones(db) ? HAD_IT : ""), {number});
+}
+
+// Those who are or were called so, letter case aside.
+std::vector<Customer> read_namesakes(SQLite::Database& db, const std::string& name)
+{
+    const auto wanted = fold(trimmed(name));
+    const auto is_name = [&](const std::string& own) { return fold(trimmed(own)) == wanted; };
+    std::vector<Json> ids;
+    if (wanted.empty())
+        return {};
+    SQLite::Statement rows(db,
+        fmt::format("SELECT id, name, {} FROM customers", keeps_former_ones(db) ? "former_names" : "NULL"));
+    while (rows.executeStep())
+        if (is_name(rows.getColumn(1).getString())
+            || std::ranges::any_of(split(rows.getColumn(2).getString(), "\n"), is_name))
+            ids.emplace_back(rows.getColumn(0).getInt64());
+    return read_customers(db, "id IN (SELECT value FROM json_each(?)) ORDER BY id", {Json(ids)});
 }
 
 // How an address is written must not make another one of it: letters and digits alone, "str" for "Straße".
@@ -309,14 +316,20 @@ std::optional<Customer> Customers::find_customer(const std::string& customer_num
 std::optional<Customer> Customers::find_meant_customer(const PartyKey& key) const
 {
     auto db = store_.conn();
-    if (trimmed(key.number).empty() && !key.id.empty())
-        return first(read_customers(db, "id = ?", {key.id}));
-    auto known = read_candidates(db, key);
-    std::vector<Customer*> each;
-    for (auto& customer : known)
-        each.push_back(&customer);
-    const auto* meant = find_meant(std::move(each), key);
-    return meant ? std::optional(*meant) : std::nullopt;
+    const auto number = trimmed(key.number);
+    if (!key.id.empty())
+        if (auto chosen = first(read_customers(db, "id = ?", {key.id}));
+            number.empty() || (chosen && trimmed(chosen->customer_number) == number))
+            return chosen;
+    const auto find_among = [&](std::vector<Customer> known) {
+        std::vector<Customer*> each;
+        for (auto& customer : known)
+            each.push_back(&customer);
+        const auto* meant = find_meant(std::move(each), key);
+        return meant ? std::optional(*meant) : std::nullopt;
+    };
+    auto numbered = find_among(read_numbered(db, number));
+    return numbered ? numbered : find_among(read_namesakes(db, key.name));
 }
 
 std::optional<Customer> Customers::find_active_customer(const PartyKey& key) const
@@ -328,7 +341,7 @@ std::optional<Customer> Customers::find_active_customer(const PartyKey& key) con
 std::vector<Customer> Customers::find_namesakes(const std::string& name) const
 {
     auto db = store_.conn();
-    auto known = read_candidates(db, {.name = name});
+    auto known = read_namesakes(db, name);
     std::erase_if(known, [&](const Customer& each) {
         return each.is_deleted || !equals_ignoring_case(trimmed(each.name), trimmed(name));
     });

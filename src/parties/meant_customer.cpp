@@ -32,6 +32,7 @@ std::optional<bool> are_one(std::span<Customer* const> known)
     return are_one;
 }
 
+// Goes from those who may be meant to the one who is.
 class Search {
 public:
     Search(std::vector<Customer*> known, const PartyKey& buyer)
@@ -42,91 +43,108 @@ public:
 
     Customer* find()
     {
-        if (!number_.empty() && prefer([&](const Customer& each) { return has_had_number(each, number_); }))
+        if (!number_.empty() && prefer(&Search::has_had_number))
             return find_numbered();
-        if (name_.empty() || !prefer([&](const Customer& each) { return was_called(each, name_); }))
+        if (name_.empty() || !prefer(&Search::was_called))
             return nullptr;
-        leave_out_other_offices();
-        const auto fits = [&](const Customer& each) { return has_lived_there(each) || is_reached(each); };
-        return prefer(fits) ? find_fitting() : find_by_name();
+        if (std::ranges::any_of(known_, [&](const Customer* each) { return has_department(*each); }))
+            prefer(&Search::is_no_other_office); // the right one may have moved out, and the others not
+        return prefer(&Search::is_found_there) ? find_fitting() : find_by_name();
     }
 
 private:
+    using Fits = bool (Search::*)(const Customer&) const;
+
     // Leaves only those who fit, unless nobody does.
-    template <class Fits>
     bool prefer(Fits fits)
     {
-        const bool any = std::ranges::any_of(known_, [&](const Customer* each) { return fits(*each); });
+        const auto is_fitting = [&](const Customer* each) { return (this->*fits)(*each); };
+        const bool any = std::ranges::any_of(known_, is_fitting);
         if (any)
-            std::erase_if(known_, [&](const Customer* each) { return !fits(*each); });
+            std::erase_if(known_, std::not_fn(is_fitting));
         return any;
     }
     Customer* only_one() const { return known_.size() == 1 ? known_.front() : nullptr; }
 
-    static bool is_active(const Customer& each) { return !each.is_deleted; }
-    static bool has_no_number(const Customer& each) { return trimmed(each.customer_number).empty(); }
-    bool has_name(const Customer& each) const { return equals_ignoring_case(trimmed(each.name), name_); }
-    bool is_reached(const Customer& each) const { return is_reached_alike(key_of(each), buyer_) == true; }
-    bool has_department(const Customer& each) const
+    // The number decides, unless others have had it, too.
+    Customer* find_numbered()
     {
-        return buyer_.department.empty() || trimmed(each.department) == buyer_.department;
+        if (!prefer(&Search::was_called))
+            prefer(&Search::has_number);
+        for (const auto fits : {&Search::has_department, &Search::has_lived_there, &Search::is_reached})
+            prefer(fits);
+        return known_.size() == 1 && !is_somebody_else(*known_.front()) ? known_.front() : nullptr;
     }
+
+    Customer* find_fitting()
+    {
+        prefer(&Search::has_department);
+        const auto count = known_.size();
+        if (!prefer(&Search::is_reached_there) && prefer(&Search::is_reached) && known_.size() < count)
+            return nullptr; // his address says one, his telephone another
+        if (are_one(known_) != false)
+            prefer(&Search::is_active);
+        prefer(&Search::has_had_number);
+        return are_one(known_) == true ? known_.front() : nullptr;
+    }
+
+    // Of the name alone only those who bear it today are sure.
+    Customer* find_by_name()
+    {
+        const bool is_present = prefer(&Search::has_name);
+        if (!number_.empty())
+            return nullptr;
+        if (has_address_)
+            return is_present && prefer(&Search::may_have_moved) ? only_one() : nullptr;
+        prefer(&Search::is_active);
+        prefer(&Search::has_number);
+        if (known_.size() > 1)
+            prefer(&Search::has_city);
+        prefer(&Search::has_department);
+        return only_one();
+    }
+
+    bool is_active(const Customer& each) const { return !each.is_deleted; }
+    bool has_number(const Customer& each) const { return trimmed(each.customer_number) == number_; }
+    bool has_had_number(const Customer& each) const
+    {
+        const auto line = text_or(number_, NO_NUMBER);
+        return has_number(each)
+            || has_line(each.former.numbers, [&](const std::string& number) { return number == line; });
+    }
+    bool is_name(const std::string& name) const { return equals_ignoring_case(trimmed(name), name_); }
+    bool has_name(const Customer& each) const { return is_name(each.name); }
+    bool was_called(const Customer& each) const
+    {
+        return has_name(each)
+            || has_line(each.former.names, [&](const std::string& name) { return is_name(name); });
+    }
+    bool has_city(const Customer& each) const { return each.city == buyer_.city; }
     bool has_lived_there(const Customer& each) const
     {
         const auto is_there
             = [&](const std::string& address) { return is_same_address({.address = address}, buyer_); };
         return has_address_ && (is_there(key_of(each).address) || has_line(each.former.addresses, is_there));
     }
-
-    // The number decides, unless others have had it, too.
-    Customer* find_numbered()
+    bool has_department(const Customer& each) const
     {
-        if (!prefer([&](const Customer& each) { return was_called(each, name_); }))
-            prefer([&](const Customer& each) { return trimmed(each.customer_number) == number_; });
-        prefer([&](const Customer& each) { return has_department(each); });
-        prefer([&](const Customer& each) { return has_lived_there(each); });
-        prefer([&](const Customer& each) { return is_reached(each); });
-        return only_one();
+        return buyer_.department.empty() || trimmed(each.department) == buyer_.department;
     }
-
-    // The right one may have moved out, and the others not.
-    void leave_out_other_offices()
+    bool is_no_other_office(const Customer& each) const
     {
-        if (std::ranges::any_of(known_, [&](const Customer* each) { return has_department(*each); }))
-            std::erase_if(known_, [&](const Customer* each) {
-                return !has_department(*each) && !trimmed(each->department).empty();
-            });
+        return has_department(each) || trimmed(each.department).empty();
     }
-
-    // Father and son may share name and house.
-    Customer* find_fitting()
+    bool is_reached(const Customer& each) const { return is_reached_alike(key_of(each), buyer_) == true; }
+    bool is_found_there(const Customer& each) const { return has_lived_there(each) || is_reached(each); }
+    bool is_reached_there(const Customer& each) const { return has_lived_there(each) && is_reached(each); }
+    // Who has taken over the number without a trace.
+    bool is_somebody_else(const Customer& each) const
     {
-        prefer([&](const Customer& each) { return has_department(each); });
-        prefer([&](const Customer& each) { return has_lived_there(each) && is_reached(each); });
-        if (are_one(known_) != false)
-            prefer(is_active);
-        prefer([&](const Customer& each) { return has_had_number(each, number_); });
-        return are_one(known_) == true ? known_.front() : nullptr;
+        return !was_called(each) && !has_lived_there(each) && is_reached_alike(key_of(each), buyer_) == false;
     }
-
-    // Somebody else's name today says nothing of who was called so once.
-    Customer* find_by_name()
+    bool may_have_moved(const Customer& each) const
     {
-        const bool is_present = prefer([&](const Customer& each) { return has_name(each); });
-        if (!number_.empty())
-            return nullptr;
-        if (has_address_) {
-            const auto may_have_moved = [&](const Customer& each) {
-                return has_no_number(each) && is_reached_alike(key_of(each), buyer_) != false;
-            };
-            return is_present && prefer(may_have_moved) ? only_one() : nullptr;
-        }
-        prefer(is_active);
-        prefer(has_no_number);
-        if (known_.size() > 1)
-            prefer([&](const Customer& each) { return each.city == buyer_.city; });
-        prefer([&](const Customer& each) { return has_department(each); });
-        return only_one();
+        return has_number(each) && is_reached_alike(key_of(each), buyer_) != false;
     }
 
     std::vector<Customer*> known_;
@@ -136,19 +154,6 @@ private:
     bool has_address_;
 };
 
-}
-
-bool has_had_number(const Customer& customer, const std::string& number)
-{
-    const auto line = text_or(number, NO_NUMBER);
-    return trimmed(customer.customer_number) == number
-        || has_line(customer.former.numbers, [&](const std::string& former) { return former == line; });
-}
-
-bool was_called(const Customer& customer, const std::string& name)
-{
-    const auto is_name = [&](const std::string& own) { return equals_ignoring_case(trimmed(own), name); };
-    return is_name(customer.name) || has_line(customer.former.names, is_name);
 }
 
 Customer* find_meant(std::vector<Customer*> known, const PartyKey& buyer)

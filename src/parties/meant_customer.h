@@ -9,10 +9,6 @@ namespace orvedo::parties {
 // Among the former numbers of a customer: the time before his first.
 inline constexpr const char* NO_NUMBER = "-";
 
-// Whether he has the number now or had it once, also none; the same for his name, letter case aside.
-bool has_had_number(const Customer& customer, const std::string& number);
-bool was_called(const Customer& customer, const std::string& name);
-
 // Whom a document means by its buyer, or a choice by what it knows, whatever he is called today: the one who
 // has or had that number; else the one of that name who has lived at that address or is reached as the
 // document says. Who was written down without a number may also have moved without a trace, as long as nobody

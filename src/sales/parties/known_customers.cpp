@@ -9,14 +9,18 @@
 namespace orvedo::sales {
 
 using parties::Customer;
+using parties::PartyKey;
 
 namespace {
 
-// Whom nobody could tell from his namesakes: an export has given him an account, and it as his number.
-bool is_stored_for_booking(const Customer& customer)
+// Whom an export could not tell from his namesakes: it has stored him as his invoice says, with his account
+// as his number.
+bool is_stored_for(const PartyKey& buyer, const Customer& customer)
 {
-    const auto number = trimmed(customer.customer_number);
-    return !number.empty() && number == trimmed(customer.datev_debtor_number);
+    const auto own = key_of(customer);
+    return !own.number.empty() && own.number == trimmed(customer.datev_debtor_number)
+        && is_same_address(own, buyer) && own.department == buyer.department
+        && is_reached_alike(own, buyer) != false;
 }
 
 }
@@ -32,7 +36,7 @@ KnownCustomers::KnownCustomers(const database::SQLiteStore& store)
 Customer& KnownCustomers::add(const Customer& customer)
 {
     auto& kept = customers_.emplace_back(customer);
-    const auto enter = [&](Customers& index, const std::string& key) {
+    const auto enter = [&](Index& index, const std::string& key) {
         if (!key.empty() && (index[key].empty() || index[key].back() != &kept))
             index[key].push_back(&kept);
     };
@@ -45,19 +49,22 @@ Customer& KnownCustomers::add(const Customer& customer)
     return kept;
 }
 
+const std::vector<Customer*>& KnownCustomers::known(const Index& index, const std::string& key)
+{
+    static const std::vector<Customer*> NOBODY;
+    const auto found = index.find(key);
+    return found == index.end() ? NOBODY : found->second;
+}
+
 size_t KnownCustomers::count(const std::string& number) const
 {
-    const auto found = by_number_.find(number);
-    return found == by_number_.end() ? 0 : std::ranges::count_if(found->second, [&](const Customer* each) {
-        return trimmed(each->customer_number) == number;
-    });
+    return size_t(std::ranges::count_if(known(by_number_, number),
+        [&](const Customer* each) { return trimmed(each->customer_number) == number; }));
 }
 
 bool KnownCustomers::is_told_by(const std::string& number) const
 {
-    const auto found = by_number_.find(number);
-    return !number.empty()
-        && (found == by_number_.end() || (found->second.size() == 1 && count(number) == 1));
+    return !number.empty() && known(by_number_, number).size() == count(number) && count(number) < 2;
 }
 
 std::string KnownCustomers::id_of(const Customer& customer) const
@@ -72,24 +79,17 @@ Customer* KnownCustomers::find(const std::string& number, const std::string& nam
     key.number = trimmed(number);
     key.name = name;
     key.city.clear();
-    if (const auto numbered = by_number_.find(key.number); numbered != by_number_.end()) {
-        if (auto* meant = find_meant(numbered->second, key))
+    const auto& numbered = known(by_number_, key.number);
+    const auto& namesakes = known(by_name_, fold(trimmed(name)));
+    for (const auto* candidates : {&numbered, &namesakes})
+        if (auto* meant = find_meant(*candidates, key))
             return meant;
-        const auto owner = std::ranges::find_if(numbered->second,
-            [&](const Customer* each) { return trimmed(each->customer_number) == key.number; });
-        return owner == numbered->second.end() ? nullptr : *owner; // the number decides
-    }
-    const auto namesakes = by_name_.find(fold(trimmed(name)));
-    if (namesakes == by_name_.end())
-        return nullptr;
-    if (auto* meant = find_meant(namesakes->second, key))
-        return meant;
-    const auto stored = std::ranges::find_if(namesakes->second, [&](const Customer* each) {
-        const auto own = key_of(*each);
-        return is_stored_for_booking(*each) && is_same_address(own, key) && own.department == key.department
-            && is_reached_alike(own, key) != false;
-    });
-    return stored == namesakes->second.end() ? nullptr : *stored;
+    for (auto* each : numbered) // somebody has to be booked
+        if (trimmed(each->customer_number) == key.number)
+            return each;
+    const auto stored
+        = std::ranges::find_if(namesakes, [&](const Customer* each) { return is_stored_for(key, *each); });
+    return stored == namesakes.end() ? nullptr : *stored;
 }
 
 Customer customer_of(const Json& buyer)
