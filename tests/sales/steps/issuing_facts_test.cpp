@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "parties/companies.h"
+#include "parties/customers.h"
 #include "sales/related/series.h"
 #include "sales/steps/change_status.h"
 #include "sales/store/sales_repository.h"
@@ -208,6 +209,23 @@ TEST_F(IssuingFacts, ASuccessorChangesNoInvoiceOfTheFormerOwner)
     parties_.company.vat_id = "DE811907980";
     EXPECT_THAT(facts(cancellation), AllOf(HasSubstr("DE136695976"), HasSubstr("DE811907980")));
     EXPECT_EQ(facts(invoice("RE-2", 100)), "");
+}
+
+TEST_F(IssuingFacts, ACustomerMayBeANamesakeWhoHasMoved)
+{
+    const database::SQLiteStore store(repository_.db_path());
+    parties::Customers customers(store);
+    customers.upsert_customer({.name = "Meier & Söhne", .city = "Ulm"});
+    auto other = customers.find_namesakes("Meier & Söhne").front();
+    other.id.clear();
+    other.city = "Bonn";
+    other.id = customers.upsert_customer(other);
+    EXPECT_THAT(facts(invoice("RE-1", 100)), HasSubstr("heißen „Meier & Söhne“, aber keiner passt"));
+    other.street = "Marktplatz 3";
+    other.zip = other.postcode = "28195";
+    other.city = "Bremen";
+    customers.upsert_customer(other);
+    EXPECT_EQ(facts(invoice("RE-1", 100)), "");
 }
 
 TEST_F(IssuingFacts, DownPaymentsAreForgottenHoweverTheyWereWritten)

@@ -90,6 +90,31 @@ TEST_F(ContactFiguresTest, AddsUpWhatACustomerOwes)
     EXPECT_EQ(finance_marker(all.customer({.customer_number = "K-8"})), "—");
 }
 
+TEST_F(ContactFiguresTest, FindWhoOwesByNameAndAddressAndByHisFormerNumber)
+{
+    parties::Customers customers(store_);
+    const auto add = [&](Customer customer) {
+        customer.id = customers.upsert_customer(customer);
+        return customer;
+    };
+    const auto ulm = add({.name = "Eva Lang", .street = "Weg 1", .city = "Ulm"});
+    const auto bonn = add({.name = "Eva Lang", .street = "Weg 1", .city = "Bonn"});
+    auto renumbered = add({.customer_number = "K-7", .name = "Müller & Söhne"});
+    renumbered.customer_number = "K-70";
+    customers.upsert_customer(renumbered);
+    save(invoice("1", 100.0)); // to K-7
+    for (const auto& [number, city] : {std::pair("2", "Bonn"), {"3", "Bonn"}, {"4", ""}}) {
+        auto document = invoice(number, 50.0);
+        document["buyer"] = {{"name", "Eva Lang"}, {"street", *city ? "Weg 1" : ""}, {"city", city}};
+        save(document);
+    }
+    const auto all = figures();
+    for (const auto& [customer, marker] :
+        {std::pair(ulm, "—"), {bonn, "OP:2 | ÜF:2"}, {renumbered, "OP:1 | ÜF:1"}})
+        EXPECT_EQ(finance_marker(all.customer(customer)), marker)
+            << customer.city << customer.customer_number;
+}
+
 TEST_F(ContactFiguresTest, CountsWhatAVendorStillLacks)
 {
     einvoice::IncomingDocuments(store_).upsert_incoming_document(
@@ -150,6 +175,16 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
     EXPECT_EQ(save_contact(store_, &before, numbered), "");
     EXPECT_EQ(customers.list_customers().size(), 1u);
     EXPECT_EQ(customers.find_customer("K2")->city, "Ulm");
+
+    auto renumbered = customers.find_customer("K2").value();
+    const auto former = renumbered;
+    renumbered.customer_number = "K3";
+    EXPECT_TRUE(duplicate_reasons(store_, &former, renumbered).empty());
+    EXPECT_EQ(save_contact(store_, &former, renumbered), "");
+    EXPECT_EQ(customers.find_active_customer({.number = "K2"}), renumbered) << "he doesn't stand twice";
+    const Customer template_for_another{.customer_number = "K4", .name = "Neu", .id = renumbered.id};
+    EXPECT_EQ(save_contact(store_, &renumbered, template_for_another), "");
+    EXPECT_EQ(customers.list_customers().size(), 2u);
 
     const Vendor vendor{.vendor_number = "L1", .name = "Holz"};
     EXPECT_EQ(save_contact(store_, nullptr, vendor), "");

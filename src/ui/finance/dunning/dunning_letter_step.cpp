@@ -94,7 +94,8 @@ bool choose_address(Reminded& reminded, QWidget* parent)
 {
     const auto& customer = reminded.customer;
     if (!customer.namesakes.empty()
-        && !notify_confirm("Umgezogen?", to_qt(customer.namesakes + "\n\nTrotzdem mahnen?"), parent))
+        && !notify_confirm(
+            "Kunde unklar", to_qt(customer.namesakes + "\n\nTrotzdem mahnen?"), parent, {.loses_data = true}))
         return false;
     const auto* name = find(customer.outdated, sales::PartyValue::name);
     const auto* address = find(customer.outdated, sales::PartyValue::address);
