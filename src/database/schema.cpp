@@ -108,7 +108,10 @@ CREATE TABLE customers (
     bank_bic TEXT,
     is_deleted INTEGER NOT NULL DEFAULT 0,
     created_at TEXT DEFAULT (datetime('now')),
-    updated_at TEXT DEFAULT (datetime('now'))
+    updated_at TEXT DEFAULT (datetime('now')),
+    former_numbers TEXT, -- one a line, as the next two
+    former_names TEXT,
+    former_addresses TEXT
 );
 CREATE INDEX idx_customers_customer_number ON customers (customer_number);
 CREATE INDEX idx_customers_name ON customers (name);
@@ -116,6 +119,7 @@ CREATE INDEX idx_customers_postcode ON customers (postcode);
 CREATE INDEX idx_customers_city ON customers (city);
 CREATE INDEX idx_customers_vat_id ON customers (vat_id);
 CREATE INDEX idx_customers_is_deleted ON customers (is_deleted);
+CREATE INDEX idx_customers_former_numbers ON customers (former_numbers) WHERE former_numbers IS NOT NULL;
 
 CREATE TABLE vendors (
     id INTEGER PRIMARY KEY AUTOINCREMENT,

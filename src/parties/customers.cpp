@@ -1,7 +1,9 @@
 #include "parties/customers.h"
 
 #include "database/store_sql.h"
+#include "foundation/letters.h"
 #include "foundation/text.h"
+#include "parties/meant_customer.h"
 #include "parties/record_audit.h"
 
 #include <algorithm>
@@ -54,13 +56,21 @@ std::string customer_columns()
     return join(names, ", ");
 }
 
+// Whoever may only read finds a shared database as its writers' version has left it.
+bool keeps_former_ones(SQLite::Database& db)
+{
+    return column_exists(db, "customers", "former_addresses");
+}
+
 void read_customer(SQLite::Statement& row, Customer& customer)
 {
     int column = 0;
     for (const auto& field : customer_fields())
         customer.*field.member = row.getColumn(column++).getString();
     customer.id = row.getColumn(column++).getString();
-    customer.is_deleted = row.getColumn(column).getInt() != 0;
+    customer.is_deleted = row.getColumn(column++).getInt() != 0;
+    for (auto* former : {&customer.former.numbers, &customer.former.names, &customer.former.addresses})
+        *former = row.getColumn(column++).getString();
     if (customer.postcode.empty())
         customer.postcode = customer.zip;
     if (customer.country_code.empty())
@@ -68,10 +78,12 @@ void read_customer(SQLite::Statement& row, Customer& customer)
 }
 
 std::vector<Customer> read_customers(
-    const SQLite::Database& db, const std::string& condition, const Values& values = {})
+    SQLite::Database& db, const std::string& condition, const Values& values = {})
 {
-    SQLite::Statement rows(
-        db, fmt::format("SELECT {}, id, is_deleted FROM customers WHERE {}", customer_columns(), condition));
+    SQLite::Statement rows(db,
+        fmt::format("SELECT {}, id, is_deleted, {} FROM customers WHERE {}", customer_columns(),
+            keeps_former_ones(db) ? "former_numbers, former_names, former_addresses" : "NULL, NULL, NULL",
+            condition));
     bind_values(rows, values);
     std::vector<Customer> customers;
     while (rows.executeStep())
@@ -82,7 +94,8 @@ std::vector<Customer> read_customers(
 std::vector<Customer> read_customers(
     const SQLiteStore& store, const std::string& condition, const Values& values = {})
 {
-    return read_customers(store.conn(), condition, values);
+    auto db = store.conn();
+    return read_customers(db, condition, values);
 }
 
 Json customer_row(const Customer& customer)
@@ -101,27 +114,81 @@ std::string journal_id(const Customer& customer)
     return text_or(trimmed(customer.customer_number), customer.name);
 }
 
-// What is stored in the place of this customer, or null.
-Json stored_row(SQLite::Database& db, const Customer& customer)
+// Who is stored in the place of this customer.
+std::optional<Customer> find_stored(SQLite::Database& db, const Customer& customer)
 {
     if (!customer.id.empty())
-        return query_row(db, "SELECT * FROM customers WHERE id = ?", {customer.id});
+        return first(read_customers(db, "id = ?", {customer.id}));
     if (trimmed(customer.customer_number).empty()) // an older row may hold the empty number: somebody else
-        return nullptr;
-    return query_row(db, "SELECT * FROM customers WHERE customer_number = ?", {customer.customer_number});
+        return std::nullopt;
+    return first(read_customers(db, "customer_number = ?", {customer.customer_number}));
 }
 
-// Those of that name, letter case aside.
-std::vector<Customer> read_namesakes(
-    const SQLite::Database& db, const std::string& name, const char* condition)
+std::string with_line(const std::string& lines, const std::string& former, const std::string& now)
+{
+    const auto known = split(lines, "\n");
+    const bool is_new = former != now && std::ranges::find(known, former) == known.end();
+    return is_new ? trimmed(lines + "\n" + former) : lines;
+}
+
+// What documents say of him since he is stored otherwise than `before`.
+Json former_values(const Customer& before, const Customer& customer)
+{
+    const auto was = key_of(before), is = key_of(customer);
+    // A number may go to somebody else, whose documents those of the former one are not.
+    const bool is_another = !is.number.empty() && is.number == was.number
+        && !equals_ignoring_case(is.name, was.name) && !is_same_address(is, was)
+        && is_reached_alike(is, was) == false;
+    if (is_another)
+        return {{"former_numbers", nullptr}, {"former_names", nullptr}, {"former_addresses", nullptr}};
+    const auto& [numbers, names, addresses] = before.former;
+    return {
+        {"former_numbers",
+            text_or_null(with_line(numbers, text_or(was.number, NO_NUMBER), text_or(is.number, NO_NUMBER)))},
+        {"former_names", text_or_null(with_line(names, was.name, is.name))},
+        {"former_addresses",
+            text_or_null(with_line(addresses, collapse_blanks(was.address), collapse_blanks(is.address)))}};
+}
+
+// With all that belongs to it but the audit trail. Answers his id.
+std::string store_row(SQLite::Database& db, Json row, const Customer& customer, const Customer* before)
+{
+    auto id = before ? before->id : std::string();
+    if (before) {
+        row.update(former_values(*before, customer));
+        update_row(db, "customers", row, "id", id);
+    } else {
+        id = std::to_string(insert_row(db, "customers", row, Stamps::created_and_updated));
+    }
+    append_journal(db, "customers", journal_id(customer));
+    return id;
+}
+
+std::vector<Customer> read_numbered(SQLite::Database& db, const std::string& number)
+{
+    // The comparison lets SQLite take the index.
+    constexpr const char* HAD_IT
+        = " OR (former_numbers > '' AND"
+          " instr(char(10) || former_numbers || char(10), char(10) || ?1 || char(10)))";
+    return number.empty()
+        ? std::vector<Customer>()
+        : read_customers(
+            db, std::string("customer_number = ?1") + (keeps_former_ones(db) ? HAD_IT : ""), {number});
+}
+
+// Those who are or were called so, letter case aside.
+std::vector<Customer> read_namesakes(SQLite::Database& db, const std::string& name)
 {
     const auto wanted = fold(trimmed(name));
+    const auto is_name = [&](const std::string& own) { return fold(trimmed(own)) == wanted; };
     std::vector<Json> ids;
     if (wanted.empty())
         return {};
-    SQLite::Statement rows(db, fmt::format("SELECT id, name FROM customers WHERE {}", condition));
+    SQLite::Statement rows(db,
+        fmt::format("SELECT id, name, {} FROM customers", keeps_former_ones(db) ? "former_names" : "NULL"));
     while (rows.executeStep())
-        if (fold(trimmed(rows.getColumn(1).getString())) == wanted)
+        if (is_name(rows.getColumn(1).getString())
+            || std::ranges::any_of(split(rows.getColumn(2).getString(), "\n"), is_name))
             ids.emplace_back(rows.getColumn(0).getInt64());
     return read_customers(db, "id IN (SELECT value FROM json_each(?)) ORDER BY id", {Json(ids)});
 }
@@ -173,7 +240,8 @@ PartyKey key_of(const Customer& customer)
     return {trimmed(customer.customer_number), customer.id, trimmed(customer.name), customer.city,
         join({customer.street, customer.house_no, text_or(customer.postcode, customer.zip), customer.city},
             " "),
-        trimmed(customer.department)};
+        trimmed(customer.department), text_or(trimmed(customer.email), trimmed(customer.contact_email)),
+        text_or(trimmed(customer.phone), trimmed(customer.contact_phone)), trimmed(customer.vat_id)};
 }
 
 std::string name_with_department(const Customer& customer)
@@ -187,53 +255,18 @@ bool is_same_address(const PartyKey& a, const PartyKey& b)
     return comparable(a.address) == comparable(b.address);
 }
 
-Customer* find_meant(std::vector<Customer*> known, const PartyKey& buyer)
+std::optional<bool> is_reached_alike(const PartyKey& a, const PartyKey& b)
 {
-    // Leaves only those who fit, unless nobody does.
-    const auto prefer = [&](auto fits) {
-        const bool any = std::ranges::any_of(known, fits);
-        if (any)
-            std::erase_if(known, [&](const Customer* each) { return !fits(each); });
-        return any;
-    };
-    const auto is_active = [](const Customer* each) { return !each->is_deleted; };
-    const auto has_no_number = [](const Customer* each) { return trimmed(each->customer_number).empty(); };
-    const auto has_name = [name = fold(trimmed(buyer.name))](
-                              const Customer* each) { return fold(trimmed(each->name)) == name; };
-    const auto address = comparable(buyer.address);
-    const auto has_address
-        = [&](const Customer* each) { return comparable(key_of(*each).address) == address; };
-    const auto has_department = [&](const Customer* each) {
-        return buyer.department.empty() || trimmed(each->department) == buyer.department;
-    };
-    const auto only_one = [&] { return known.size() == 1 ? known.front() : nullptr; };
-
-    const auto number = trimmed(buyer.number);
-    if (!number.empty()
-        && prefer([&](const Customer* each) { return trimmed(each->customer_number) == number; })) {
-        prefer(has_name); // presets of one customer share his number
-        prefer(has_address);
-        return only_one();
+    std::optional<bool> is_alike;
+    for (const auto member : {&PartyKey::email, &PartyKey::phone, &PartyKey::vat_id}) {
+        const auto one = letters_and_digits(a.*member), other = letters_and_digits(b.*member);
+        if (one.empty() || other.empty())
+            continue;
+        if (one != other)
+            return false;
+        is_alike = true;
     }
-    if (trimmed(buyer.name).empty() || !prefer(has_name))
-        return nullptr;
-    if (!address.empty() && prefer(has_address)) {
-        prefer(has_department);
-        prefer(is_active);
-        if (number.empty())
-            prefer(has_no_number);
-        return known.front();
-    }
-    if (!number.empty())
-        return nullptr;
-    if (!address.empty())
-        return prefer(has_no_number) ? only_one() : nullptr;
-    prefer(is_active);
-    prefer(has_no_number);
-    if (known.size() > 1)
-        prefer([&](const Customer* each) { return each->city == buyer.city; });
-    prefer(has_department);
-    return only_one();
+    return is_alike;
 }
 
 std::vector<Customer> read_customers(SQLite::Database& db, const std::vector<std::string>& customer_numbers)
@@ -250,13 +283,9 @@ std::optional<Customer> read_customer(SQLite::Database& db, const std::string& i
 void write_customer(SQLite::Database& db, const Customer& customer, const Customer* before)
 {
     const auto row = customer_row(customer);
-    const auto number = as_text(row["customer_number"]);
-    if (before)
-        update_row(db, "customers", row, "id", before->id);
-    else
-        insert_row(db, "customers", row, Stamps::created_and_updated);
-    append_journal(db, "customers", journal_id(customer));
-    audit_saved_record(db, "customer", number, before ? customer_row(*before) : Json(), row);
+    store_row(db, row, customer, before);
+    audit_saved_record(
+        db, "customer", customer.customer_number, before ? customer_row(*before) : Json(), row);
 }
 
 bool is_archived_customer(SQLite::Database& db, const std::string& customer_number)
@@ -270,17 +299,12 @@ std::string Customers::upsert_customer(const Customer& customer)
     const auto row = customer_row(customer);
     std::string id;
     const auto before = in_transaction(store_, [&](SQLite::Database& db) {
-        auto stored = stored_row(db, customer);
-        if (stored.is_null()) {
-            id = std::to_string(insert_row(db, "customers", row, Stamps::created_and_updated));
-        } else {
-            id = text_at(stored, "id");
-            update_row(db, "customers", row, "id", stored["id"]);
-        }
-        append_journal(db, "customers", journal_id(customer));
+        auto stored = find_stored(db, customer);
+        id = store_row(db, row, customer, stored ? &*stored : nullptr);
         return stored;
     });
-    audit_saved_record(store_, "customer", as_text(row["customer_number"]), before, row);
+    audit_saved_record(
+        store_, "customer", customer.customer_number, before ? customer_row(*before) : Json(), row);
     return id;
 }
 
@@ -291,19 +315,21 @@ std::optional<Customer> Customers::find_customer(const std::string& customer_num
 
 std::optional<Customer> Customers::find_meant_customer(const PartyKey& key) const
 {
-    const auto db = store_.conn();
+    auto db = store_.conn();
     const auto number = trimmed(key.number);
-    if (number.empty() && !key.id.empty())
-        return first(read_customers(db, "id = ?", {key.id}));
-    auto known
-        = number.empty() ? std::vector<Customer>() : read_customers(db, "customer_number = ?", {number});
-    if (known.empty())
-        known = read_namesakes(db, key.name, "1");
-    std::vector<Customer*> each;
-    for (auto& customer : known)
-        each.push_back(&customer);
-    const auto* meant = find_meant(std::move(each), key);
-    return meant ? std::optional(*meant) : std::nullopt;
+    if (!key.id.empty())
+        if (auto chosen = first(read_customers(db, "id = ?", {key.id}));
+            number.empty() || (chosen && trimmed(chosen->customer_number) == number))
+            return chosen;
+    const auto find_among = [&](std::vector<Customer> known) {
+        std::vector<Customer*> each;
+        for (auto& customer : known)
+            each.push_back(&customer);
+        const auto* meant = find_meant(std::move(each), key);
+        return meant ? std::optional(*meant) : std::nullopt;
+    };
+    auto numbered = find_among(read_numbered(db, number));
+    return numbered ? numbered : find_among(read_namesakes(db, key.name));
 }
 
 std::optional<Customer> Customers::find_active_customer(const PartyKey& key) const
@@ -314,7 +340,12 @@ std::optional<Customer> Customers::find_active_customer(const PartyKey& key) con
 
 std::vector<Customer> Customers::find_namesakes(const std::string& name) const
 {
-    return read_namesakes(store_.conn(), name, ACTIVE);
+    auto db = store_.conn();
+    auto known = read_namesakes(db, name);
+    std::erase_if(known, [&](const Customer& each) {
+        return each.is_deleted || !equals_ignoring_case(trimmed(each.name), trimmed(name));
+    });
+    return known;
 }
 
 std::vector<Customer> Customers::list_customers() const

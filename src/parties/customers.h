@@ -11,6 +11,16 @@
 
 namespace orvedo::parties {
 
+// What documents may still say of a customer, each one a line: he is found by it. Only storing him changes
+// it.
+struct FormerCustomer {
+    std::string numbers; // "-" for the time without one
+    std::string names;
+    std::string addresses;
+
+    bool operator==(const FormerCustomer&) const { return true; } // it makes nobody another customer
+};
+
 // A buyer. `zip` and `postcode` both hold the postcode: older records know only the first.
 struct Customer {
     std::string customer_number;
@@ -43,6 +53,7 @@ struct Customer {
     std::string bank_bic;
     std::string id; // his row in the database; empty while he is not stored
     bool is_deleted = false; // in the archive; saving leaves it as it is stored
+    FormerCustomer former;
     Json extra; // members that other programs added, if any; kept, never stored
 
     bool operator==(const Customer&) const = default;
@@ -57,11 +68,8 @@ PartyKey key_of(const Customer& customer);
 std::string name_with_department(const Customer& customer);
 // Also when it is written in another way: "Hauptstr. 5" for "Hauptstraße 5".
 bool is_same_address(const PartyKey& a, const PartyKey& b);
-
-// Whom a document means by its buyer, or a choice by what it knows: the one of that number, else the one
-// whose name and address fit. Who was written down without a number may have moved since, as long as nobody
-// else of his name has none; with a number the name alone is never enough. Nobody, when several may be meant.
-Customer* find_meant(std::vector<Customer*> known, const PartyKey& buyer);
+// By e-mail, telephone or VAT id, while none of them differs. Nothing where they can't be compared.
+std::optional<bool> is_reached_alike(const PartyKey& a, const PartyKey& b);
 
 // For many customers in one transaction of the caller. Each is stored with its row in the audit trail, in
 // place of `before`, none for a new one.

@@ -15,6 +15,9 @@ struct PartyKey {
     std::string city;
     std::string address; // of a document's buyer, in one line however it is written
     std::string department; // all offices of a city are called alike
+    std::string email; // this and the next two of customers only: who moves keeps them
+    std::string phone;
+    std::string vat_id;
 
     bool empty() const { return number.empty() && id.empty() && name.empty(); }
 };

@@ -34,8 +34,8 @@ std::vector<Word> words_of(std::string_view text)
 }
 
 constexpr const char* NAME_COLUMNS[][2] = {{"suppliers", "name"}, {"suppliers", "former_names"},
-    {"customers", "name"}, {"customers", "contact_name"}, {"vendors", "name"}, {"vendors", "contact_name"},
-    {"users", "username"}, {"users", "display_name"},
+    {"customers", "name"}, {"customers", "former_names"}, {"customers", "contact_name"}, {"vendors", "name"},
+    {"vendors", "contact_name"}, {"users", "username"}, {"users", "display_name"},
     // Whoever was typed into a document alone.
     {"snapshots", "customer_name"}, {"offers", "customer_name"}, {"order_confirmations", "customer_name"},
     {"incoming_documents", "vendor_name_raw"}};

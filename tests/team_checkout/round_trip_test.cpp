@@ -222,6 +222,19 @@ TEST_F(RoundTrip, ARenamedCompanyStaysOne)
         "Nord AGNord GmbH1");
 }
 
+// Both sides have entered her new name, one with a slip.
+TEST_F(RoundTrip, ACustomerWhoHasMarriedIsNoConflict)
+{
+    team.there(ADD_CUSTOMER, {"K-1", "Anna Lang"});
+    acquire();
+    const database::SQLiteStore store(team.working_db());
+    for (const char* name : {"Anna Mejer", "Anna Meier"})
+        parties::Customers(store).upsert_customer({.customer_number = "K-1", .name = name});
+    team.there("UPDATE customers SET name = 'Anna Meier', former_names = 'Anna Lang'");
+    commit();
+    EXPECT_EQ(team.value_there("SELECT former_names FROM customers"), "Anna Lang\nAnna Mejer");
+}
+
 // Both have fetched the same statement from the bank.
 TEST_F(RoundTrip, KnowsABookingThatOthersHaveImportedAsWell)
 {

@@ -3,7 +3,6 @@
 #include "exports/audit/audit_tables.h"
 #include "exports/runs/booked_invoices.h"
 #include "exports/runs/export_period.h"
-#include "exports/runs/known_customers.h"
 #include "exports/runs/left_out.h"
 #include "exports/runs/listed_documents.h"
 #include "exports/runs/package.h"
@@ -17,6 +16,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
+#include "sales/parties/known_customers.h"
 #include "sales/store/document_list.h"
 #include "sales/store/document_reader.h"
 #include "sales/worth/preceding.h"
@@ -184,7 +184,7 @@ private:
 
     const ExportJob& job_;
     const std::string& status_filter_;
-    KnownCustomers known_;
+    sales::KnownCustomers known_;
     std::vector<sales::ArchiveRow> all_;
     BookedInvoices booked_;
     std::map<std::string, const parties::Customer*> customers_; // of the invoices, by the id in the tables

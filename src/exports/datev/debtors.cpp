@@ -95,7 +95,7 @@ std::string DebtorAccounts::account_for(const DatevInvoiceData& invoice, std::ve
     if (account.empty())
         return {};
     if (!customer) { // the invoice alone knows him
-        auto buyer = customer_of(invoice.buyer);
+        auto buyer = sales::customer_of(invoice.buyer);
         buyer.customer_number = text_or(invoice.customer_number, account);
         buyer.name = text_or(invoice.customer_name, buyer.customer_number);
         customer = &customers_.add(buyer);

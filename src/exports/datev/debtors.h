@@ -3,7 +3,7 @@
 #include "exports/datev/booking_rows.h"
 #include "exports/datev/report.h"
 #include "exports/runs/export_job.h"
-#include "exports/runs/known_customers.h"
+#include "sales/parties/known_customers.h"
 
 #include <map>
 #include <optional>
@@ -46,7 +46,7 @@ private:
     int account_length_;
     long long highest_ = 0;
     std::optional<bool> gives_anew_; // what the user has answered
-    KnownCustomers customers_;
+    sales::KnownCustomers customers_;
     std::vector<Customer*> changed_; // beside the assignments
     std::vector<DebtorAssignment> assignments_;
     std::map<std::string, std::vector<std::string>> master_data_; // by account

@@ -1,10 +1,10 @@
 #include "exports/lists/customer_records.h"
 
-#include "exports/runs/known_customers.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
+#include "sales/parties/known_customers.h"
 
 #include <set>
 
@@ -49,7 +49,7 @@ std::string cell(const Json& value)
 std::vector<Json> load_customers(const ExportSource& source)
 {
     std::vector<Json> customers;
-    const KnownCustomers known(*source.store);
+    const sales::KnownCustomers known(*source.store);
     for (const auto& customer : known.all())
         if (!customer.is_deleted) {
             auto& record = customers.emplace_back(merged(to_json(customer)));

@@ -3,7 +3,6 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "exports/runs/booked_invoices.h"
 #include "exports/runs/export_period.h"
-#include "exports/runs/known_customers.h"
 #include "exports/runs/left_out.h"
 #include "exports/runs/listed_documents.h"
 #include "finance/bank/bank_links.h"
@@ -13,6 +12,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
+#include "sales/parties/known_customers.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/worth/preceding.h"
@@ -110,11 +110,11 @@ const char* state_code(finance::LinkState state)
 std::unordered_map<std::string, std::string> customer_ids(
     const ExportJob& job, std::span<const sales::ArchiveRow> invoices)
 {
-    KnownCustomers known(*job.source.store);
+    sales::KnownCustomers known(*job.source.store);
     std::unordered_map<std::string, const sales::ArchiveRow*> rows;
     std::vector<std::string> invoice_ids;
     for (const auto& row : invoices)
-        if (const auto number = trimmed(row.customer_number); number.empty() || known.count(number) > 1) {
+        if (const auto number = trimmed(row.customer_number); !known.is_told_by(number)) {
             rows.emplace(row.id, &row);
             invoice_ids.push_back(row.id);
         }

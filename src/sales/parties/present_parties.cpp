@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/legacy/core_files.h"
 #include "foundation/text.h"
+#include "parties/meant_customer.h"
 #include "sales/parties/party_records.h"
 
 namespace orvedo::sales {
@@ -100,9 +101,13 @@ PartyKey customer_key(const PartyForms& forms)
 {
     const auto& filled = forms.filled_buyer.database;
     const auto& known = filled.name.empty() ? forms.buyer : filled;
-    return {trimmed(forms.buyer.customer_number), forms.selected_customer_id,
-        text_or(trimmed(forms.buyer.name), forms.selected_customer), filled.city,
-        parties::key_of(customer_from_form(known)).address, trimmed(filled.department)};
+    auto key = parties::key_of(customer_from_form(known));
+    key.number = trimmed(forms.buyer.customer_number);
+    key.id = forms.selected_customer_id;
+    key.name = text_or(trimmed(forms.buyer.name), forms.selected_customer);
+    key.city = filled.city;
+    key.department = trimmed(filled.department);
+    return key;
 }
 
 PartyKey shown_customer_key(const PartyForms& forms)

@@ -49,6 +49,9 @@ Facts outdated_party_facts(const InvoiceAmongOthers& all)
     std::vector<std::string> facts;
     if (!customer.outdated.empty())
         facts.push_back(tell(trimmed(customer.now->form.name), customer.outdated, "„Kunde“ den Kunden"));
+    if (!customer.namesakes.empty())
+        facts.push_back(customer.namesakes
+            + " Ist einer von ihnen gemeint, wählen Sie ihn im Dokumenteditor oben bei „Kunde“ aus.");
     if (!company.outdated.empty())
         facts.push_back(tell(text_or(trimmed(company.now->form.name), company.now->profile), company.outdated,
             "„Firma“ die Firma"));

@@ -80,7 +80,10 @@ const TableRule TABLES[] = {
         .both = theirs},
     {.table = "bank_tx_links", .both = theirs, .beside = stays, .is_addition = true, .needs_parent = true},
     {.table = "change_journal", .is_trace = true},
-    {.table = "customers", .noun = "Kunde", .names = {"customer_number", "name"}},
+    {.table = "customers",
+        .noun = "Kunde",
+        .names = {"customer_number", "name"},
+        .counted = {"former_numbers", "former_names", "former_addresses"}},
     {.table = "deleted_suppliers", .tells_deletion = true},
     {.table = "document_attachments", .beside = copied, .is_addition = true},
     {.table = "document_links", .both = ours, .beside = copied, .is_addition = true, .has_two_owners = true},
@@ -102,7 +105,7 @@ const TableRule TABLES[] = {
         .ends_with_document = true},
     {.table = "settings", .noun = "Einstellung", .names = {"key"}},
     {.table = "snapshots", .noun = "Dokument", .names = {"doc_id"}},
-    {.table = "suppliers", .noun = "Firmenprofil", .names = {"name"}},
+    {.table = "suppliers", .noun = "Firmenprofil", .names = {"name"}, .counted = {"former_names"}},
     {.table = "vendors", .noun = "Lieferant", .names = {"vendor_number", "name"}},
 };
 

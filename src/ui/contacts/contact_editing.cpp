@@ -171,7 +171,7 @@ ContactEditing::Outcome ContactEditing::save(const Record* before, const Record&
     auto repo = store();
     if (!repo)
         return Outcome::refused;
-    if (const auto reasons = duplicate_reasons(*repo, input); !reasons.empty()) {
+    if (const auto reasons = duplicate_reasons(*repo, before, input); !reasons.empty()) {
         const auto question
             = "Mögliche Dublette erkannt:\n- " + join(reasons, "\n- ") + "\n\nTrotzdem speichern?";
         if (!notify_confirm(TITLE, to_qt(question), parent_))
@@ -210,8 +210,8 @@ void ContactEditing::tell_others(const Customer* before, const Customer& saved)
         return;
     auto draft = editor->document().parties();
     const auto key = customer_key(draft);
-    const bool had_number = !before || !before->customer_number.empty();
-    if (had_number ? key.number != saved.customer_number : !means_the_same(key, parties::key_of(*before)))
+    const auto& known = is_same_customer(before, saved) ? *before : saved;
+    if (!means_the_same(key, parties::key_of(known)))
         return;
     const auto former = before ? sales::form_from_customer(*before) : sales::BuyerForm();
     const auto buyer = follow_change(draft.buyer, former, sales::form_from_customer(saved));

@@ -9,9 +9,9 @@ namespace orvedo::ui {
 namespace {
 
 template <class Summary>
-Summary find_summary(const std::map<std::string, Summary>& summaries, const std::string& number)
+Summary find_summary(const std::map<std::string, Summary>& summaries, const std::string& key)
 {
-    const auto found = summaries.find(trimmed(number));
+    const auto found = summaries.find(trimmed(key));
     return found == summaries.end() ? Summary() : found->second;
 }
 
@@ -26,9 +26,9 @@ std::string marker(std::initializer_list<std::pair<const char*, int>> counts)
 
 }
 
-CustomerFinanceSummary ContactFigures::customer(const std::string& number) const
+CustomerFinanceSummary ContactFigures::customer(const parties::Customer& customer) const
 {
-    return find_summary(customers, number);
+    return find_summary(customers, finance::figures_key(customer));
 }
 
 VendorFinanceSummary ContactFigures::vendor(const std::string& number) const

@@ -10,12 +10,12 @@ using finance::CustomerFinanceSummary;
 using finance::SumsByCurrency;
 using finance::VendorFinanceSummary;
 
-// By number; a contact without figures is missing.
+// A contact without figures is missing.
 struct ContactFigures {
-    std::map<std::string, CustomerFinanceSummary> customers;
-    std::map<std::string, VendorFinanceSummary> vendors;
+    std::map<std::string, CustomerFinanceSummary> customers; // by `finance::figures_key`
+    std::map<std::string, VendorFinanceSummary> vendors; // by number
 
-    CustomerFinanceSummary customer(const std::string& number) const;
+    CustomerFinanceSummary customer(const parties::Customer& customer) const;
     VendorFinanceSummary vendor(const std::string& number) const;
 };
 

@@ -88,17 +88,16 @@ std::string marker_of(const Contact& contact, const ContactFigures* figures)
 {
     if (!figures)
         return {};
-    if (trimmed(contact.number()).empty())
-        return "—";
-    return contact.customer() ? finance_marker(figures->customer(contact.number()))
-                              : finance_marker(figures->vendor(contact.number()));
+    const auto* customer = contact.customer();
+    return customer ? finance_marker(figures->customer(*customer))
+                    : finance_marker(figures->vendor(contact.number()));
 }
 
 bool is_urgent(const Contact& contact, const ContactFigures* figures)
 {
     if (!figures || !contact.customer())
         return false;
-    const auto summary = figures->customer(contact.number());
+    const auto summary = figures->customer(*contact.customer());
     return summary.overdue_count > 0 || summary.dunning_active();
 }
 
@@ -109,7 +108,7 @@ void sort_by(std::vector<size_t>& order, const std::vector<Contact>& contacts, c
 {
     std::vector<Key> keys;
     for (const auto& contact : contacts)
-        keys.push_back(contact.customer() ? figures.customer(contact.number()).*key : Key());
+        keys.push_back(contact.customer() ? figures.customer(*contact.customer()).*key : Key());
     std::ranges::stable_sort(order, [&](size_t a, size_t b) { return keys[a] > keys[b]; });
 }
 
@@ -165,7 +164,7 @@ bool shows(const ContactsSavedView& view, const Contact& contact, const ContactF
         return true;
     if (!contact.customer())
         return false;
-    const auto summary = figures->customer(contact.number());
+    const auto summary = figures->customer(*contact.customer());
     return (!view.finance_has_open || summary.open_items_count > 0)
         && (!view.finance_overdue || summary.overdue_count > 0)
         && (!view.finance_dunning || summary.dunning_active());

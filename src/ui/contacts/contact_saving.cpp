@@ -64,6 +64,13 @@ std::vector<std::string> look_for_duplicates(Look look)
 
 }
 
+bool is_same_customer(const Customer* before, const Customer& customer)
+{
+    return before
+        && (trimmed(before->customer_number).empty() || before->customer_number == customer.customer_number
+            || equals_ignoring_case(trimmed(before->name), trimmed(customer.name)));
+}
+
 std::string save_contact(const database::SQLiteStore& store, const Customer* before, const Customer& customer)
 {
     return database::in_transaction(store, [&](SQLite::Database& db) -> std::string {
@@ -71,8 +78,8 @@ std::string save_contact(const database::SQLiteStore& store, const Customer* bef
         auto stored = database::first(parties::read_customers(db, {number}));
         if (stored && !(before && before->customer_number == number))
             return taken_by(number, stored->name, parties::is_archived_customer(db, number));
-        if (before && trimmed(before->customer_number).empty())
-            stored = parties::read_customer(db, before->id); // he receives his first number
+        if (!stored && is_same_customer(before, customer))
+            stored = parties::read_customer(db, before->id);
         parties::write_customer(
             db, keep_changes_of_others(stored, before, customer), stored ? &*stored : nullptr);
         return {};
@@ -101,19 +108,22 @@ bool is_archived(const database::SQLiteStore& store, parties::ContactType type, 
     return vendor && vendor->is_deleted;
 }
 
-std::vector<std::string> duplicate_reasons(const database::SQLiteStore& store, const Customer& customer)
+std::vector<std::string> duplicate_reasons(
+    const database::SQLiteStore& store, const Customer* before, const Customer& customer)
 {
+    const auto& stored = is_same_customer(before, customer) ? *before : customer;
     return look_for_duplicates([&] {
         return parties::Customers(store).exists_similar_customer({.name = customer.name,
             .zip_code = customer.zip,
             .email = customer.email,
             .vat_id = customer.vat_id,
-            .exclude_number = customer.customer_number,
-            .exclude_id = customer.id});
+            .exclude_number = stored.customer_number,
+            .exclude_id = stored.id});
     });
 }
 
-std::vector<std::string> duplicate_reasons(const database::SQLiteStore& store, const Vendor& vendor)
+std::vector<std::string> duplicate_reasons(
+    const database::SQLiteStore& store, const Vendor*, const Vendor& vendor)
 {
     return look_for_duplicates([&] {
         return parties::Vendors(store).exists_similar_vendor({.name = vendor.name,

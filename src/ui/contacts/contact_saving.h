@@ -7,9 +7,12 @@
 // Storing what the contact dialogs return.
 namespace orvedo::ui {
 
+// Whether it is still the customer who was opened: with his first number, or another one and the same name.
+bool is_same_customer(const parties::Customer* before, const parties::Customer& customer);
+
 // The contact before it was edited, none for a new one. The answer is empty when the contact is stored, else
-// it says whose number it is: nothing has changed then. A changed number stores a second contact; a customer
-// without one receives it. What others have changed since `before` was read stays.
+// it says whose number it is: nothing has changed then. A changed number stores a second contact, unless it
+// is the same customer. What others have changed since `before` was read stays.
 std::string save_contact(
     const database::SQLiteStore& store, const parties::Customer* before, const parties::Customer& customer);
 std::string save_contact(
@@ -19,7 +22,8 @@ bool is_archived(const database::SQLiteStore& store, parties::ContactType type, 
 
 // What other contacts have in common with this one, one German reason each.
 std::vector<std::string> duplicate_reasons(
-    const database::SQLiteStore& store, const parties::Customer& customer);
-std::vector<std::string> duplicate_reasons(const database::SQLiteStore& store, const parties::Vendor& vendor);
+    const database::SQLiteStore& store, const parties::Customer* before, const parties::Customer& customer);
+std::vector<std::string> duplicate_reasons(
+    const database::SQLiteStore& store, const parties::Vendor* before, const parties::Vendor& vendor);
 
 }

@@ -125,7 +125,7 @@ void FinanceCard::show_contact(const Contact* contact, FiguresState state, const
     if (!figures)
         show_figures({});
     else if (is_customer)
-        show_figures(figures_of(figures->customer(contact->number())));
+        show_figures(figures_of(figures->customer(*contact->customer())));
     else
         show_figures(figures_of(figures->vendor(contact->number())));
 }

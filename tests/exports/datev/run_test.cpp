@@ -311,6 +311,35 @@ TEST_F(DatevRunTest, BooksBuyersWithoutNumberOnAccountsOfTheirOwn)
     }
 }
 
+TEST_F(DatevRunTest, StoresNobodyAgainWhoHasMarriedMovedOrMayBeOneOfTwo)
+{
+    parties::Customers customers(store_);
+    const auto sell = [&](const char* number, const parties::Customer& customer) {
+        save(with(invoice(number, {{19, 100}}, customer.customer_number),
+            {{"buyer.name", customer.name}, {"buyer.street", customer.street}}));
+    };
+    parties::Customer anna{.name = "Anna Lang", .street = "Weg 1"};
+    anna.id = customers.upsert_customer(anna);
+    sell("RE-1", anna);
+    anna.name = "Anna Meier";
+    anna.street = "Kai 7";
+    anna.customer_number = "K-1";
+    customers.upsert_customer(anna);
+    sell("RE-2", anna);
+    anna.customer_number = "K-2";
+    customers.upsert_customer(anna);
+
+    parties::Customer father{.name = "Hans Voß", .street = "Weg 2"};
+    father.id = customers.upsert_customer(father);
+    customers.upsert_customer({.name = "Hans Voß", .street = "Weg 2"}); // his son
+    sell("RE-3", father);
+    father.street = "Kai 9";
+    customers.upsert_customer(father);
+    for (const size_t new_accounts : {2, 0, 0})
+        EXPECT_EQ(run_datev().debtor_assignments.size(), new_accounts);
+    EXPECT_EQ(customers.list_customers().size(), 4u) << "one stands for father or son";
+}
+
 TEST_F(DatevRunTest, KeepsTheAccountOfWhoMovedOrGotAnotherNumber)
 {
     parties::Customers customers(store_);

@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "parties/companies.h"
+#include "parties/customers.h"
 #include "sales/steps/change_status.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
@@ -222,6 +223,23 @@ TEST_F(IssuingFacts, ASuccessorChangesNoInvoiceOfTheFormerOwner)
     EXPECT_THAT(facts(cancellation), AllOf(HasSubstr("DE136695976"), HasSubstr("DE811907980")));
     EXPECT_THAT(facts(last), HasSubstr("Abschlag AR-1 ist von Druckerei Lang GmbH (DE136695976), diese"));
     EXPECT_EQ(facts(invoice("SR-2", 500, "FINAL_INVOICE")), "") << "that one is not his to deduct";
+}
+
+TEST_F(IssuingFacts, ACustomerMayBeANamesakeWhoHasMoved)
+{
+    const database::SQLiteStore store(repository_.db_path());
+    parties::Customers customers(store);
+    customers.upsert_customer({.name = "Meier & Söhne", .city = "Ulm"});
+    auto other = customers.find_namesakes("Meier & Söhne").front();
+    other.id.clear();
+    other.city = "Bonn";
+    other.id = customers.upsert_customer(other);
+    EXPECT_THAT(facts(invoice("RE-1", 100)), HasSubstr("heißen „Meier & Söhne“, aber keiner passt"));
+    other.street = "Marktplatz 3";
+    other.zip = other.postcode = "28195";
+    other.city = "Bremen";
+    customers.upsert_customer(other);
+    EXPECT_EQ(facts(invoice("RE-1", 100)), "");
 }
 
 TEST_F(IssuingFacts, DownPaymentsAreForgottenHoweverTheyWereWritten)

@@ -74,7 +74,7 @@ TEST_F(ContactFiguresTest, AddsUpWhatACustomerOwes)
     run("INSERT INTO dunning_cases (invoice_id, stage, blocked, last_generated_at)"
         " VALUES ('3', 2, 1, '2026-03-01T08:00:00')");
     const auto all = figures();
-    const auto summary = all.customer(" K-7 ");
+    const auto summary = all.customer({.customer_number = " K-7 "});
     EXPECT_EQ(summary.open_items_count, 3);
     EXPECT_EQ(summary.open_in_other_currencies, (SumsByCurrency{{"USD", 30}}));
     EXPECT_EQ(summary.open_amount_total, *Decimal::parse("140.5"));
@@ -87,7 +87,32 @@ TEST_F(ContactFiguresTest, AddsUpWhatACustomerOwes)
     EXPECT_TRUE(summary.dunning_blocked);
     EXPECT_EQ(summary.last_dunning_date, "2026-03-01");
     EXPECT_EQ(finance_marker(summary), "OP:3 | ÜF:2 | M:2");
-    EXPECT_EQ(finance_marker(all.customer("K-8")), "—");
+    EXPECT_EQ(finance_marker(all.customer({.customer_number = "K-8"})), "—");
+}
+
+TEST_F(ContactFiguresTest, FindWhoOwesByNameAndAddressAndByHisFormerNumber)
+{
+    parties::Customers customers(store_);
+    const auto add = [&](Customer customer) {
+        customer.id = customers.upsert_customer(customer);
+        return customer;
+    };
+    const auto ulm = add({.name = "Eva Lang", .street = "Weg 1", .city = "Ulm"});
+    const auto bonn = add({.name = "Eva Lang", .street = "Weg 1", .city = "Bonn"});
+    auto renumbered = add({.customer_number = "K-7", .name = "Müller & Söhne"});
+    renumbered.customer_number = "K-70";
+    customers.upsert_customer(renumbered);
+    save(invoice("1", 100.0)); // to K-7
+    for (const auto& [number, city] : {std::pair("2", "Bonn"), {"3", "Bonn"}, {"4", ""}}) {
+        auto document = invoice(number, 50.0);
+        document["buyer"] = {{"name", "Eva Lang"}, {"street", *city ? "Weg 1" : ""}, {"city", city}};
+        save(document);
+    }
+    const auto all = figures();
+    for (const auto& [customer, marker] :
+        {std::pair(ulm, "—"), {bonn, "OP:2 | ÜF:2"}, {renumbered, "OP:1 | ÜF:1"}})
+        EXPECT_EQ(finance_marker(all.customer(customer)), marker)
+            << customer.city << customer.customer_number;
 }
 
 TEST_F(ContactFiguresTest, CountsWhatAVendorStillLacks)
@@ -150,6 +175,16 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
     EXPECT_EQ(save_contact(store_, &before, numbered), "");
     EXPECT_EQ(customers.list_customers().size(), 1u);
     EXPECT_EQ(customers.find_customer("K2")->city, "Ulm");
+
+    auto renumbered = customers.find_customer("K2").value();
+    const auto former = renumbered;
+    renumbered.customer_number = "K3";
+    EXPECT_TRUE(duplicate_reasons(store_, &former, renumbered).empty());
+    EXPECT_EQ(save_contact(store_, &former, renumbered), "");
+    EXPECT_EQ(customers.find_active_customer({.number = "K2"}), renumbered) << "he doesn't stand twice";
+    const Customer template_for_another{.customer_number = "K4", .name = "Neu", .id = renumbered.id};
+    EXPECT_EQ(save_contact(store_, &renumbered, template_for_another), "");
+    EXPECT_EQ(customers.list_customers().size(), 2u);
 
     const Vendor vendor{.vendor_number = "L1", .name = "Holz"};
     EXPECT_EQ(save_contact(store_, nullptr, vendor), "");

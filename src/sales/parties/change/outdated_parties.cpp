@@ -47,6 +47,24 @@ void compare_address(OutdatedValues& found, const auto& written, const auto& sto
         compare(found, PartyValue::address, trimmed(written.city).empty() ? "" : before, now);
 }
 
+// Whoever enters his new address may have had to give him his first number, too.
+void look_among_namesakes(CustomerSince& since, const database::SQLiteStore& store,
+    const parties::PartyKey& key, const std::vector<parties::Customer>& namesakes)
+{
+    const auto may_be_he = [&](const parties::Customer& each) {
+        const auto own = key_of(each);
+        return parties::is_same_address(own, key)
+            && (own.department.empty() || key.department.empty() || own.department == key.department);
+    };
+    if (namesakes.size() == 1)
+        since.now = present_customer(&store, {.id = namesakes.front().id});
+    else if (namesakes.size() > 1 && !parties::is_same_address(key, {})
+        && std::ranges::none_of(namesakes, may_be_he))
+        since.namesakes = fmt::format(
+            "Mehrere gespeicherte Kunden heißen „{}“, aber keiner passt zur Anschrift auf der Rechnung.",
+            key.name);
+}
+
 // Nothing where they can't be compared: one is missing, incomplete or written in another way.
 std::optional<bool> is_other_number(const std::string& one, const std::string& other)
 {
@@ -68,10 +86,8 @@ CustomerSince customer_since(const database::SQLiteStore* store, const FormLoad&
         const parties::Customers customers(*store);
         const auto kept = customers.find_meant_customer(key);
         since.was_deleted = kept && kept->is_deleted;
-        // Whoever enters his new address may have had to give him his first number, too.
-        const auto namesakes = customers.find_namesakes(key.name);
-        if (!kept && key.number.empty() && namesakes.size() == 1)
-            since.now = present_customer(store, {.id = namesakes.front().id});
+        if (!kept && key.number.empty())
+            look_among_namesakes(since, *store, key, customers.find_namesakes(key.name));
     }
     if (!since.now)
         return since;

@@ -19,6 +19,7 @@ using OutdatedValues = std::vector<OutdatedValue>;
 struct CustomerSince {
     std::optional<PresentCustomer> now; // nobody, when the document's customer is not stored
     bool was_deleted = false;
+    std::string namesakes; // a sentence where several have his name, and none of them lives where he did
     OutdatedValues outdated;
 };
 CustomerSince customer_since(const database::SQLiteStore* store, const FormLoad& document);

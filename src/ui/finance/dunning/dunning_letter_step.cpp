@@ -93,6 +93,10 @@ bool is_wanted_all_the_same(const Reminded& reminded, QWidget* parent)
 bool choose_address(Reminded& reminded, QWidget* parent)
 {
     const auto& customer = reminded.customer;
+    if (!customer.namesakes.empty()
+        && !notify_confirm(
+            "Kunde unklar", to_qt(customer.namesakes + "\n\nTrotzdem mahnen?"), parent, {.loses_data = true}))
+        return false;
     const auto* name = find(customer.outdated, sales::PartyValue::name);
     const auto* address = find(customer.outdated, sales::PartyValue::address);
     if (!name && !address)

@@ -170,7 +170,11 @@ TEST_F(OutdatedParties, AreFoundWhenTheNewAddressCameWithTheFirstNumber)
     const auto moved = "Alte Hauptstraße 1, 24103 Kiel > Neue Gasse 1, 24103 Kiel";
     EXPECT_EQ(tell(customer_since(&store_, document).outdated), moved);
     store([](Customer& other) { other.customer_number = "K2", other.street = "Hafen"; });
-    EXPECT_FALSE(customer_since(&store_, document).now) << "one of two";
+    EXPECT_EQ(tell(customer_since(&store_, document).outdated), moved) << "the other never lived there";
+    run("UPDATE customers SET former_addresses = NULL"); // as older versions have stored the move
+    const auto since = customer_since(&store_, document);
+    EXPECT_FALSE(since.now) << "one of two";
+    EXPECT_THAT(since.namesakes, testing::HasSubstr("heißen „TSV Kiel e. V.“"));
 }
 
 TEST_F(OutdatedParties, LeaveWhatWasGivenForOneDocument)

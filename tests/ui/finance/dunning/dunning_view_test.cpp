@@ -169,3 +169,15 @@ TEST_F(Dunning, WhoHasMovedIsRemindedWhereTheUserSays)
     customers.upsert_customer(heirs);
     EXPECT_TRUE(ask_to_remind("RE-3").contains("ging an: Schulze\nGespeichert ist jetzt: Erben Schulze\n"));
 }
+
+TEST_F(Dunning, WhoMayBeOneOfTwoNamesakesIsNotRemindedUnasked)
+{
+    for (const char* city : {"Ulm", "Bonn"})
+        parties::Customers(*window_.repositories().repo()).upsert_customer({.name = "Lang", .city = city});
+    Json invoice
+        = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}}, {"doc", {{"document_number", "RE-3"}}},
+            {"invoice", {{"due_date", "2020-01-31"}}}, {"buyer", {{"name", "Lang"}, {"city", "Kiel"}}},
+            {"amounts", {{"total_gross", 23.8}, {"payable", 23.8}}}};
+    window_.repositories().sales_repo()->save_document_snapshot(invoice);
+    EXPECT_TRUE(ask_to_remind("RE-3").contains("Mehrere gespeicherte Kunden heißen „Lang“"));
+}

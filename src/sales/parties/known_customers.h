@@ -8,7 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
-namespace orvedo::exports {
+namespace orvedo::sales {
 
 // All stored customers, archived ones too: whom each of many documents means. Throws when they cannot be
 // read.
@@ -19,6 +19,8 @@ public:
     parties::Customer& add(const parties::Customer& customer);
     const std::deque<parties::Customer>& all() const { return customers_; } // active ones first
     size_t count(const std::string& number) const; // of those who have it
+    // Whether a document with that number means whoever has it now. Else its buyer has to tell.
+    bool is_told_by(const std::string& number) const;
     // His number; with his row in the database where he has none, or where others have it too: "#17".
     std::string id_of(const parties::Customer& customer) const;
 
@@ -27,9 +29,12 @@ public:
     parties::Customer* find(const std::string& number, const std::string& name, const Json& buyer);
 
 private:
+    using Index = std::unordered_map<std::string, std::vector<parties::Customer*>>;
+    static const std::vector<parties::Customer*>& known(const Index& index, const std::string& key);
+
     std::deque<parties::Customer> customers_;
-    std::unordered_map<std::string, std::vector<parties::Customer*>> by_number_;
-    std::unordered_map<std::string, std::vector<parties::Customer*>> by_name_;
+    Index by_number_; // also by those that he had once
+    Index by_name_; // the same
 };
 
 // A document's buyer as he would be stored.
