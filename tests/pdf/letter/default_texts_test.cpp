@@ -33,11 +33,12 @@ TEST(DefaultTexts, SayOnTheScreenWhatTheLetterPrints)
     EXPECT_EQ(intro, salutation + "vielen Dank für Ihren Auftrag. Wir berechnen Ihnen:");
 
     editor.change([](auto& form) { form.invoice_variant = "CANCELLATION_INVOICE"; });
-    EXPECT_EQ(intro, salutation + "hiermit stornieren wir aus unserer Rechnung:");
+    EXPECT_EQ(intro, salutation + "hiermit stornieren wir diese Positionen unserer Rechnung:");
     EXPECT_EQ(footer, "") << "nobody is thanked for an order";
     editor.change([](auto& form) { form.invoice_preceding_number = "RE-7"; });
     editor.change([](auto& form) { form.invoice_preceding_date = "12.3.2026"; });
-    EXPECT_EQ(intro, salutation + "hiermit stornieren wir aus der Rechnung RE-7 vom 12.03.2026:");
+    EXPECT_EQ(
+        intro, salutation + "hiermit stornieren wir diese Positionen der Rechnung RE-7 vom 12.03.2026:");
 
     editor.change([](auto& form) { form.invoice_variant = "DOWN_PAYMENT"; });
     EXPECT_EQ(intro, salutation + "wie vereinbart berechnen wir Ihnen einen Abschlag:");
