@@ -332,7 +332,9 @@ Pool open_incoming_documents(const database::SQLiteStore& store)
         for (const Json& document :
             einvoice::IncomingDocuments(store).list_incoming_documents_operational()) {
             const auto status = to_upper(trimmed_at(document, "status"));
-            const auto due = receipt_due(document);
+            auto due = receipt_due(document);
+            if (due.cents == 0) // paid by card when it was written: the bank books it later
+                due.cents = -std::llround(number_at(document, "amount_gross") * 100);
             const auto id = text_at(document, "id");
             const auto linked = payments.of(id, due.currency);
             const auto open = open_cents(due, linked);

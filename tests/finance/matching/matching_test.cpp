@@ -424,6 +424,17 @@ TEST_F(Matching, ProposesReceivedDocumentsForMoneyPaid)
     EXPECT_THAT(proposals(), IsEmpty());
 }
 
+TEST_F(Matching, ProposesWhatWasPaidByCardForItsPayment)
+{
+    einvoice::IncomingDocuments(store_).upsert_incoming_document(
+        {{"id", "in-1"}, {"invoice_number", "OS-1-2026"}, {"amount_gross", 119.0}, {"amount_payable", 0.0},
+            {"currency", "EUR"}});
+    book(-119, purpose("OS-1-2026"));
+    EXPECT_EQ(take_over().linked, 1);
+    book(-119, purpose("OS-1-2026"));
+    EXPECT_THAT(proposals(), IsEmpty());
+}
+
 TEST_F(Matching, ProposesTheRentOfThatMonth)
 {
     const std::string account = "DE02120300000000202051";
