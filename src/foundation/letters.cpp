@@ -4,6 +4,8 @@
 #include "foundation/text.h"
 
 #include <algorithm>
+#include <unicode/normalizer2.h>
+#include <unicode/unistr.h>
 #include <utility>
 
 namespace orvedo {
@@ -15,6 +17,16 @@ bool is_upper(char letter)
     return letter >= 'A' && letter <= 'Z';
 }
 
+bool is_ascii(std::string_view text)
+{
+    return std::ranges::all_of(text, [](char byte) { return static_cast<signed char>(byte) >= 0; });
+}
+
+bool is_accent(char32_t letter)
+{
+    return letter >= 0x300 && letter <= 0x36F;
+}
+
 }
 
 std::string write_out_umlauts(std::string text)
@@ -24,11 +36,30 @@ std::string write_out_umlauts(std::string text)
     return text;
 }
 
+std::string in_plain_letters(std::string text)
+{
+    text = write_out_umlauts(std::move(text));
+    if (is_ascii(text))
+        return text;
+    for (const auto& [letter, plain] :
+        {std::pair("æ", "ae"), {"œ", "oe"}, {"ø", "o"}, {"ł", "l"}, {"đ", "d"}, {"ı", "i"}})
+        text = replace_all(std::move(text), letter, plain);
+    UErrorCode error = U_ZERO_ERROR;
+    const auto* form = icu::Normalizer2::getNFDInstance(error);
+    if (U_FAILURE(error))
+        return text;
+    std::string apart; // each accent behind its letter
+    form->normalize(icu::UnicodeString::fromUTF8(text), error).toUTF8String(apart);
+    auto letters = to_code_points(apart);
+    std::erase_if(letters, is_accent);
+    return from_code_points(letters);
+}
+
 std::string letters_and_digits(std::string_view text)
 {
     auto kept = write_out_umlauts(to_lower(text));
     std::erase_if(kept, [](char byte) { return !is_word_byte(byte); });
-    if (std::ranges::none_of(kept, [](char byte) { return static_cast<signed char>(byte) < 0; }))
+    if (is_ascii(kept))
         return kept;
     auto letters = to_code_points(kept);
     std::erase_if(letters, [](char32_t letter) { return !is_letter_or_digit(letter); });

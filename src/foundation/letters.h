@@ -22,6 +22,8 @@ constexpr bool is_word_byte(char byte)
 
 // "ä" as "ae", "ß" as "ss"; the text is in small letters.
 std::string write_out_umlauts(std::string text);
+// As banks write names: "é" as "e" and "ł" as "l", too.
+std::string in_plain_letters(std::string text);
 // Without blanks and signs, in small letters and with umlauts written out: "Straße 5 (EUR)" is
 // "strasse5eur".
 std::string letters_and_digits(std::string_view text);

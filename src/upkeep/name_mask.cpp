@@ -12,7 +12,7 @@ namespace orvedo::upkeep {
 namespace {
 
 struct Word {
-    std::string text; // folded, umlauts written out
+    std::string text; // folded, in plain letters
     size_t begin = 0;
     size_t end = 0;
 };
@@ -28,7 +28,7 @@ std::vector<Word> words_of(std::string_view text)
             ++at;
             continue;
         }
-        words.push_back({write_out_umlauts(fold(text.substr(begin, at - begin))), begin, at});
+        words.push_back({in_plain_letters(fold(text.substr(begin, at - begin))), begin, at});
     }
     return words;
 }

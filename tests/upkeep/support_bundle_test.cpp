@@ -52,12 +52,12 @@ TEST_F(SupportBundle, TellsNothingAboutPeople)
         auto db = database::open_connection(get_db_path(), database::Access::write);
         database::execute(
             db, "INSERT INTO customers (customer_number, name) VALUES ('1', 'Müller & Söhne GmbH')");
-        database::execute(db, "INSERT INTO vendors (vendor_number, name) VALUES ('2', 'Anna Weiß')");
+        database::execute(db, "INSERT INTO vendors (vendor_number, name) VALUES ('2', 'André Weiß')");
         database::execute(db,
             "INSERT INTO offers (offer_id, customer_name, snapshot_json) VALUES ('3', 'Laufkunde Ott', "
             "'{}')");
     }
-    const std::string lines = R"(wrote C:\Users\Max\Documents\RE-7_Mueller_Soehne_GmbH.pdf for ANNA  WEISS
+    const std::string lines = R"(wrote C:\Users\Max\Documents\RE-7_Mueller_Soehne_GmbH.pdf for ANDRE  WEISS
 mail max@firma.de AT611904300234573201 \\server\share\x token=abc123 kept
 )";
     const auto logs = get_logs_root();
@@ -66,9 +66,9 @@ mail max@firma.de AT611904300234573201 \\server\share\x token=abc123 kept
         R"({"note": "for Müller & Söhne GmbH", "db_password": "geheim", "cdm_probe": {"hits": ["endpoint-9"]}})");
     test::write_text(logs / "safe_events.jsonl",
         R"({"event": "saved", "gross_total": 4711.5, "network": "n"})"
-        "\nAnna Weiß broke a line\n");
+        "\nAndré Weiß broke a line\n");
     test::write_text(logs / "autogen_run.log", lines + "offer for Laufkunde Ott\n");
-    test::write_text(logs / "Rechnung Anna Weiß.txt", "unknown");
+    test::write_text(logs / "Rechnung André Weiß.txt", "unknown");
     test::write_text(logs / "validation_report.xml", "report");
     test::write_text(logs / "pdfa" / "reports" / "kosit_report.xml", "report");
 

@@ -141,7 +141,7 @@ private:
     void read(const XmlDocument& document)
     {
         try {
-            invoice_ = read_invoice(document);
+            invoice_ = read_invoice(document, store_);
         } catch (const ForeignXmlError&) {
             throw;
         } catch (const XmlError& error) {
@@ -163,6 +163,7 @@ private:
     {
         const auto& invoice = invoice_.invoice;
         const auto& totals = invoice.totals;
+        const auto& other = invoice_.other_side();
         const auto either = [&](const Number& first, const Number& second) {
             return to_json(invoice_.booked(first ? first : second));
         };
@@ -181,14 +182,14 @@ private:
                 {"status", "CAPTURED"}, {"invoice_number", one_line(invoice.number)},
                 {"invoice_date", text_or(invoice.issue_date, to_iso(today()))},
                 {"due_date", text_or_null(invoice.due_date)},
-                {"vendor_name_raw", one_line(text_or(invoice.seller.name, invoice.seller.trading_name))},
+                {"vendor_name_raw", one_line(text_or(other.name, other.trading_name))},
                 {"currency", text_or(trimmed(invoice.currency), "EUR")},
                 {"amount_gross", either(totals.gross, totals.due)},
                 {"amount_payable", either(totals.due, totals.gross)},
                 {"amount_net", either(totals.net, totals.lines)},
                 {"amount_tax", to_json(invoice_.booked(totals.vat))}, {"source_sha256", digest_},
                 {"doc_fingerprint", text_or(fingerprint_, digest_)}, {"source_filename", name_},
-                {"note", "Import: " + name_}},
+                {"note", "Import: " + name_ + (invoice_.is_own_sale ? " (Ihr Umsatz, keine Ausgabe)" : "")}},
             events);
     }
 

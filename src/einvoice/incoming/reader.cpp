@@ -2,8 +2,10 @@
 
 #include "einvoice/model/terms.h"
 #include "einvoice/xrechnung/xml_layout.h"
+#include "foundation/letters.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "parties/companies.h"
 
 #include <algorithm>
 #include <span>
@@ -261,11 +263,29 @@ private:
     bool is_credit_note_ = false;
 };
 
+// Where both state a VAT id, it decides.
+bool is_own(const Party& party, const parties::Company& company)
+{
+    const auto are_equal = [](const std::string& one, const std::string& other) {
+        const auto letters = letters_and_digits(one);
+        return !letters.empty() && letters == letters_and_digits(other);
+    };
+    if (!trimmed(party.vat_id).empty() && !trimmed(company.vat_id).empty())
+        return are_equal(party.vat_id, company.vat_id);
+    return are_equal(party.tax_registration, company.tax_no) || are_equal(party.name, company.name);
+}
+
+}
+
+const Party& ReceivedInvoice::other_side() const
+{
+    return is_own_sale ? static_cast<const Party&>(invoice.buyer) : invoice.seller;
 }
 
 Number ReceivedInvoice::booked(const Number& amount) const
 {
-    return amount && gives_back && !amount->is_negative() ? -*amount : amount;
+    const bool comes_back = amount && gives_back && !amount->is_negative();
+    return amount && comes_back != is_own_sale ? -*amount : amount;
 }
 
 ReceivedInvoice read_invoice(const XmlDocument& document)
@@ -273,9 +293,20 @@ ReceivedInvoice read_invoice(const XmlDocument& document)
     return InvoiceReader(xmlDocGetRootElement(document.get())).read();
 }
 
-ReceivedInvoice read_invoice_file(const std::filesystem::path& path)
+ReceivedInvoice read_invoice(const XmlDocument& document, const database::SQLiteStore& store)
 {
-    return read_invoice(parse_foreign_xml_file(path));
+    auto received = read_invoice(document);
+    const auto companies = parties::Companies(store).list_companies();
+    const auto is_mine = [&](const Party& party) {
+        return std::ranges::any_of(companies, [&](const auto& company) { return is_own(party, company); });
+    };
+    received.is_own_sale = is_mine(received.invoice.seller) && !is_mine(received.invoice.buyer);
+    return received;
+}
+
+ReceivedInvoice read_invoice_file(const std::filesystem::path& path, const database::SQLiteStore& store)
+{
+    return read_invoice(parse_foreign_xml_file(path), store);
 }
 
 }

@@ -67,26 +67,29 @@ parties::Vendor vendor_of(const ReceivedInvoice& received)
 {
     static const std::regex HOUSE_NUMBER("[0-9]+ ?[A-Za-z]?([/-][0-9]+ ?[A-Za-z]?)?");
     const auto& invoice = received.invoice;
-    const auto& seller = invoice.seller;
+    const auto& party = received.other_side();
     parties::Vendor vendor;
-    vendor.name = one_line(text_or(seller.name, seller.trading_name));
-    split_street(vendor, seller.line1);
+    vendor.name = one_line(text_or(party.name, party.trading_name));
+    split_street(vendor, party.line1);
     // Some write the number into the second line; others a department.
-    if (const auto line2 = one_line(seller.line2); matches(line2, HOUSE_NUMBER))
+    if (const auto line2 = one_line(party.line2); matches(line2, HOUSE_NUMBER))
         vendor.house_no = line2;
-    vendor.house_no = text_or(one_line(received.house_no), vendor.house_no);
-    vendor.postcode = one_line(seller.postcode);
-    vendor.city = one_line(seller.city);
-    vendor.country_code = to_upper(text_or(one_line(seller.country_code), "DE"));
+    vendor.postcode = one_line(party.postcode);
+    vendor.city = one_line(party.city);
+    vendor.country_code = to_upper(text_or(one_line(party.country_code), "DE"));
     vendor.country = vendor.country_code;
-    vendor.contact_name = one_line(text_or(seller.contact_name, received.department));
-    vendor.endpoint_id = one_line(seller.endpoint);
-    vendor.endpoint_scheme = one_line(seller.endpoint_scheme);
+    vendor.contact_name = one_line(party.contact_name);
+    vendor.endpoint_id = one_line(party.endpoint);
+    vendor.endpoint_scheme = one_line(party.endpoint_scheme);
     vendor.contact_email = mail_address(
-        text_or(seller.email, vendor.endpoint_scheme == "EM" ? vendor.endpoint_id : std::string()));
-    vendor.contact_phone = one_line(seller.phone);
-    vendor.vat_id = compact(seller.vat_id);
-    vendor.tax_no = one_line(seller.tax_registration);
+        text_or(party.email, vendor.endpoint_scheme == "EM" ? vendor.endpoint_id : std::string()));
+    vendor.contact_phone = one_line(party.phone);
+    vendor.vat_id = compact(party.vat_id);
+    vendor.tax_no = one_line(party.tax_registration);
+    if (received.is_own_sale) // the rest is said of the seller
+        return vendor;
+    vendor.house_no = text_or(one_line(received.house_no), vendor.house_no);
+    vendor.contact_name = text_or(vendor.contact_name, one_line(received.department));
     const auto payee = one_line(invoice.payee.name);
     if (payee.empty() || equals_ignoring_case(payee, vendor.name)) {
         vendor.iban = compact(invoice.payment.account);

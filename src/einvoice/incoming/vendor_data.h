@@ -5,8 +5,8 @@
 
 namespace orvedo::einvoice {
 
-// The seller as a new vendor, without a number. His name is the legal one, his id the VAT id alone, and his
-// account none when somebody else is paid, such as a factoring bank.
+// The other side as a new vendor, without a number. His name is the legal one, his id the VAT id alone, and
+// his account none when somebody else is paid, such as a factoring bank.
 parties::Vendor vendor_of(const ReceivedInvoice& received);
 
 }

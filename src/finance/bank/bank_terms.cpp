@@ -47,7 +47,21 @@ std::string currency_or_euro(std::string_view text)
 
 std::string normalize_bank_match_text(std::string_view text)
 {
-    return collapse_blanks(write_out_umlauts(to_lower(text)));
+    return collapse_blanks(in_plain_letters(to_lower(text)));
+}
+
+std::string bank_match_letters(std::string_view text)
+{
+    return letters_and_digits(in_plain_letters(to_lower(text)));
+}
+
+std::vector<std::string> bank_match_words(std::string_view text)
+{
+    std::vector<std::string> words;
+    for (const auto& word : split(collapse_blanks(text), " "))
+        if (auto letters = bank_match_letters(word); letters.size() > 1)
+            words.push_back(std::move(letters));
+    return words;
 }
 
 std::string normalize_bank_match_iban(std::string_view iban)

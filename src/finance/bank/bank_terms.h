@@ -25,8 +25,12 @@ bool is_outgoing_bank_link_target_type(std::string_view target_type);
 std::string currency_or_euro(std::string_view text);
 
 // For comparing names and IBANs of a bank transaction with stored ones: "Müller  GmbH" and "MUELLER GMBH"
-// become the same text.
+// become the same text, "André" and "ANDRE" too.
 std::string normalize_bank_match_text(std::string_view text);
+// Its letters and digits alone, since banks write "Süß & Söhne, KG" as "SUESS + SOEHNE KG".
+std::string bank_match_letters(std::string_view text);
+// The same for each word, without "&" and "K."
+std::vector<std::string> bank_match_words(std::string_view text);
 std::string normalize_bank_match_iban(std::string_view iban);
 
 // Called by nothing yet: the program compares what `normalize_bank_tx_direction` answers.

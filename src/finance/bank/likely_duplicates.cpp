@@ -1,7 +1,7 @@
 #include "finance/bank/likely_duplicates.h"
 
+#include "finance/bank/bank_terms.h"
 #include "foundation/letters.h"
-#include "foundation/text.h"
 
 #include <SQLiteCpp/Statement.h>
 #include <algorithm>
@@ -18,23 +18,36 @@ namespace {
 struct Words {
     std::string purpose;
     std::string name;
-    std::vector<std::string> names; // the words of the name, without "&" and "K."
+    std::vector<std::string> names; // its words
     std::string account;
     bool has_iban = false;
+    bool is_plain
+        = false; // one text says it all, as in some MT940: the name stands anywhere in it, if at all
 };
 
 using DayAndCents = std::pair<std::string, long long>;
 
+// What the payer has written: some banks put references before it, some behind it, and some leave them out.
+std::string_view without_references(std::string_view purpose)
+{
+    constexpr std::string_view TEXT = "SVWZ+";
+    if (const auto text = purpose.find(TEXT); text != std::string_view::npos)
+        purpose.remove_prefix(text + TEXT.size());
+    auto end = std::string_view::npos;
+    for (const std::string reference : {"EREF", "KREF", "MREF", "CRED", "DEBT", "ABWA", "ABWE", "IBAN"})
+        for (const char sign : {'+', ':'})
+            end = std::min(end, purpose.find(reference + sign));
+    return end == 0 ? purpose : purpose.substr(0, end);
+}
+
 Words words_of(std::string_view purpose, std::string_view name, std::string_view iban)
 {
-    std::vector<std::string> names;
-    for (const auto& word : split(collapse_blanks(name), " "))
-        if (auto letters = letters_and_digits(word); letters.size() > 1)
-            names.push_back(std::move(letters));
+    const bool is_plain = !name.empty() && purpose.starts_with(name);
+    const auto party = is_plain ? purpose : name;
     auto account = compact(iban);
     const bool has_iban = is_iban(account);
-    return {letters_and_digits(purpose), letters_and_digits(name), std::move(names), std::move(account),
-        has_iban};
+    return {bank_match_letters(without_references(purpose)), bank_match_letters(party),
+        bank_match_words(party), std::move(account), has_iban, is_plain};
 }
 
 struct StoredBookings {
@@ -84,10 +97,14 @@ Party compare_parties(const Words& a, const Words& b)
         return Party::unknown;
     if (one_holds_other(a.name, b.name))
         return Party::same;
-    const bool has_common_word // "Hans Meier" and "Meier, Hans", but "Hans Schulz" too
-        = std::ranges::any_of(
-            a.names, [&](const std::string& word) { return b.name.find(word) != std::string::npos; });
-    return has_common_word ? Party::unknown : Party::other;
+    const auto& [named, other] = a.is_plain ? std::tie(b, a) : std::tie(a, b);
+    const auto is_in_other
+        = [&](const std::string& word) { return other.name.find(word) != std::string::npos; };
+    if (other.is_plain && std::ranges::all_of(named.names, is_in_other))
+        return Party::same;
+    const bool is_unknown // "Hans Meier" and "Meier, Hans", but "Hans Schulz" too
+        = other.is_plain ? a.purpose == b.purpose : std::ranges::any_of(named.names, is_in_other);
+    return is_unknown ? Party::unknown : Party::other;
 }
 
 // Who has paid, then how much more one purpose says than the other; nothing for two payments. An empty

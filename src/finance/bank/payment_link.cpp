@@ -72,6 +72,17 @@ bool pays_reminder(SQLite::Database& db, const PaymentLink& link, long long mone
         && pays_reminder(read_reminder_sums(db, link.target_id)[link.target_id], money, open);
 }
 
+// Of a document on which nothing was paid, for money that flows against what it asks for.
+const char* explain_direction(const PaymentLink& link, long long money)
+{
+    if (is_outgoing_bank_link_target_type(link.target_type) && money > 0)
+        return "Der Beleg gibt dem Kunden Geld, diese Zahlung kam aber herein. Hat er ihn von einer Rechnung "
+               "abgezogen, ordnen Sie die Zahlung der Rechnung zu. Ist danach auf beiden gleich viel offen, "
+               "geben Sie beiden unter „Workflow“ den Status „Archiviert“.";
+    return "Diese Zahlung floss in die andere Richtung, als der Beleg verlangt. Wurde er mit einem anderen "
+           "verrechnet, ordnen Sie sie jenem zu.";
+}
+
 void write_audit(SQLite::Database& db, const char* action, const Json& link)
 {
     AuditEvent event;
@@ -116,6 +127,8 @@ std::string find_link_problem(
     if (is_outgoing_bank_link_target_type(link.target_type) && money < 0 && linked.cents > 0)
         return "Es geht mehr zurück, als für die Rechnung gekommen ist. Eine Gebühr der Bank gehört dazu und "
                "wird mit gefordert.";
+    if (linked.cents == 0 && due->cents != 0 && (money < 0) != (due->cents < 0))
+        return explain_direction(link, money);
     return "Der Beleg ist beglichen, oder es ist weniger offen, als zugeordnet werden soll.";
 }
 

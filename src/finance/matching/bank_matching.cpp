@@ -34,16 +34,27 @@ struct Candidate {
     std::vector<ReminderSum> reminders;
     std::optional<Date> day = {}; // of the document
     std::string agent = {}; // who pays for the customer in his own name
+    std::string buyer = {}; // as the document calls him: he may have married since
+    std::vector<sales::CashDiscount> cash_discounts = {};
 
+    long long open_cents() const { return std::llround(open * 100); }
     bool is_reminded_of(double amount) const
     {
-        return pays_reminder(reminders, std::llround(amount * 100), std::llround(open * 100));
+        return pays_reminder(reminders, std::llround(amount * 100), open_cents());
     }
     bool asks_for(const MatchSide& payment) const
     {
         return side.currency == payment.currency
-            && (std::llround(open * 100) == std::llround(payment.amount * 100)
-                || is_reminded_of(payment.amount));
+            && (open_cents() == std::llround(payment.amount * 100) || is_reminded_of(payment.amount));
+    }
+    // What is to be paid of it on that day.
+    long long cents_on(Date paid) const
+    {
+        long long discount = 0;
+        for (const auto& offered : cash_discounts)
+            if (day && add_days(*day, offered.days) >= paid)
+                discount = std::max(discount, offered.cents_of(open_cents()));
+        return open_cents() - discount;
     }
 };
 
@@ -79,6 +90,7 @@ public:
             places.insert(places.end(), account->second.begin(), account->second.end());
         std::ranges::sort(places);
         places.erase(std::ranges::unique(places).begin(), places.end());
+        const auto discounts_of = find_day_of_discounts(payment, named, linked);
         const auto booked = parse_date(transaction.booking_date);
         std::ranges::stable_sort(
             places, {}, [&](size_t place) { return distance(candidates_[place].day, booked); });
@@ -88,11 +100,13 @@ public:
             const auto& candidate = candidates_[place];
             if (linked.contains(candidate.id))
                 continue;
+            const bool is_named = std::ranges::binary_search(named, place);
             auto asked_for = candidate.side;
-            auto suggested = std::min(left, candidate.open);
+            auto suggested = std::min(left,
+                is_named && discounts_of ? double(candidate.cents_on(*discounts_of)) / 100 : candidate.open);
             if (candidate.is_reminded_of(left))
                 asked_for.amount = suggested = left;
-            auto match = score_match(payment, asked_for, std::ranges::binary_search(named, place));
+            auto match = score_match(payment, asked_for, is_named);
             if (match.score < PROPOSED_FROM)
                 continue;
             proposals.push_back({transaction.id, candidate.id, target_type_, to_upper(candidate.number),
@@ -112,8 +126,7 @@ public:
         if (own == candidates_.end())
             return;
         const auto may_pay = [](const TransactionRow& transaction, const Candidate& candidate) {
-            const auto payment = side_of(transaction);
-            return candidate.asks_for(payment) && has_sent(candidate, payment);
+            return candidate.asks_for(side_of(transaction)) && has_sent(candidate, transaction);
         };
         const auto may_pay_own = [&](const TransactionRow& each) { return may_pay(each, *own); };
         std::vector<TransactionRow> equal;
@@ -139,7 +152,7 @@ public:
             return nullptr;
         const auto may_be_for_it = [&](const TransactionRow& transaction, bool is_exact) {
             const auto payment = side_of(transaction);
-            if (own->asks_for(payment) != is_exact || !has_sent(*own, payment))
+            if (own->asks_for(payment) != is_exact || !has_sent(*own, transaction))
                 return false;
             const auto named = numbers_.find(transaction.purpose);
             if (is_exact)
@@ -148,7 +161,7 @@ public:
             return !is_trifle(transaction.open_cents()) && named.empty()
                 && own->day <= parse_date(transaction.booking_date)
                 && std::ranges::none_of(candidates_, [&](const Candidate& candidate) {
-                       return candidate.asks_for(payment) && has_sent(candidate, payment);
+                       return candidate.asks_for(payment) && has_sent(candidate, transaction);
                    });
         };
         for (const bool is_exact : {true, false})
@@ -159,6 +172,31 @@ public:
     }
 
 private:
+    // Whoever pays many invoices at once takes the discount of each that still offers one: else the last card
+    // would lack them all. The day is the one on which they ask for just what he has paid.
+    std::optional<Date> find_day_of_discounts(
+        const MatchSide& payment, std::span<const size_t> named, const std::set<std::string>& linked) const
+    {
+        std::vector<const Candidate*> paid;
+        std::set<Date> last_days;
+        for (const auto place : named)
+            if (const auto& candidate = candidates_[place];
+                candidate.side.currency == payment.currency && !linked.contains(candidate.id)) {
+                paid.push_back(&candidate);
+                for (const auto& discount : candidate.cash_discounts)
+                    if (candidate.day)
+                        last_days.insert(add_days(*candidate.day, discount.days));
+            }
+        for (const auto day : last_days) {
+            auto missing = -std::llround(payment.amount * 100);
+            for (const auto* candidate : paid)
+                missing += candidate->cents_on(day);
+            if (std::abs(missing) <= std::ssize(paid)) // each is rounded
+                return day;
+        }
+        return std::nullopt;
+    }
+
     // Each month's rent is the same: the newest that was there comes first, before all that came later.
     static std::pair<bool, std::chrono::days> distance(std::optional<Date> day, std::optional<Date> booked)
     {
@@ -168,16 +206,27 @@ private:
         return {since.count() < 0, std::chrono::abs(since)};
     }
 
-    // Known by his account, his name or his agent's, whatever the sum.
-    static bool has_sent(const Candidate& candidate, MatchSide payment)
+    // In whatever order, as in "ANDRE U. EVA SCHULZ". One word alone may mean something else.
+    static bool mentions(std::string_view text, std::string_view name)
     {
-        payment.currency = candidate.side.currency;
+        const auto mentioned = bank_match_words(text);
+        const auto words = bank_match_words(name);
+        return words.size() > 1 && std::ranges::all_of(words, [&](const auto& word) {
+            return std::ranges::count(mentioned, word) > 0;
+        });
+    }
+
+    // Known by his account, or by his name, today's or then, or his agent's, whatever the sum. Whoever pays
+    // for somebody else, as insurers do, names him.
+    static bool has_sent(const Candidate& candidate, const TransactionRow& transaction)
+    {
+        const auto& [amount, currency, iban, payer] = side_of(transaction);
         const auto is_known_as = [&](const std::string& name) {
-            const auto fields
-                = score_match(payment, {0, payment.currency, candidate.side.iban, name}, false).fields;
-            return std::ranges::count(fields, "iban") > 0 || std::ranges::count(fields, "name") > 0;
+            return is_similar_name(payer, name) || mentions(payer, name)
+                || mentions(transaction.purpose, name);
         };
-        return is_known_as(candidate.side.name) || is_known_as(candidate.agent);
+        return (!iban.empty() && iban == candidate.side.iban) || is_known_as(candidate.side.name)
+            || is_known_as(candidate.buyer) || is_known_as(candidate.agent);
     }
 
     const char* target_type_;
@@ -266,7 +315,7 @@ Pool open_invoices(
                           std::move(contact.iban), std::move(contact.name)},
                 std::move(item.id), std::move(item.number), {}, item.payment.open().to_double(),
                 is_partial ? partial : open, std::move(reminded), parse_date(item.date),
-                std::move(contact.agent)});
+                std::move(contact.agent), std::move(item.customer), std::move(item.cash_discounts)});
         }
     } catch (const std::exception& error) {
         LOG.error("Offene Rechnungen für den Abgleich nicht gelesen: {}", error.what());
@@ -283,7 +332,9 @@ Pool open_incoming_documents(const database::SQLiteStore& store)
         for (const Json& document :
             einvoice::IncomingDocuments(store).list_incoming_documents_operational()) {
             const auto status = to_upper(trimmed_at(document, "status"));
-            const auto due = receipt_due(document);
+            auto due = receipt_due(document);
+            if (due.cents == 0) // paid by card when it was written: the bank books it later
+                due.cents = -std::llround(number_at(document, "amount_gross") * 100);
             const auto id = text_at(document, "id");
             const auto linked = payments.of(id, due.currency);
             const auto open = open_cents(due, linked);

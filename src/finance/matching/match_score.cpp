@@ -1,25 +1,12 @@
 #include "finance/matching/match_score.h"
 
-#include "foundation/letters.h"
+#include "finance/bank/bank_terms.h"
 #include "foundation/text.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace orvedo::finance {
-
-namespace {
-
-// Banks write "Süß & Söhne, KG" as "SUESS + SOEHNE KG".
-bool one_contains_other(std::string_view a, std::string_view b)
-{
-    const auto first = letters_and_digits(a);
-    const auto second = letters_and_digits(b);
-    return !first.empty() && !second.empty()
-        && (first.find(second) != std::string::npos || second.find(first) != std::string::npos);
-}
-
-}
 
 std::string match_reasons_text(const std::vector<std::string>& reasons)
 {
@@ -39,6 +26,14 @@ std::string match_reasons_text(const std::vector<std::string>& reasons)
         words.push_back(known == std::end(WORDS) ? reason : known->second);
     }
     return join(words, ", ");
+}
+
+bool is_similar_name(std::string_view a, std::string_view b)
+{
+    const auto first = bank_match_letters(a);
+    const auto second = bank_match_letters(b);
+    return !first.empty() && !second.empty()
+        && (first.find(second) != std::string::npos || second.find(first) != std::string::npos);
 }
 
 MatchScore score_match(const MatchSide& payment, const MatchSide& document, bool names_number)
@@ -73,7 +68,7 @@ MatchScore score_match(const MatchSide& payment, const MatchSide& document, bool
             result.conflicts.emplace_back("CONFLICT_IBAN");
         }
     }
-    if (!payment.name.empty() && !document.name.empty() && one_contains_other(payment.name, document.name))
+    if (is_similar_name(payment.name, document.name))
         add(15, "NAME_SIMILAR", "name");
     result.score = std::clamp(result.score, 0, 100);
     return result;

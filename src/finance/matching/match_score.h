@@ -24,6 +24,9 @@ struct MatchScore {
 // The reasons in words: "Betrag stimmt, Rechnungsnummer genannt".
 std::string match_reasons_text(const std::vector<std::string>& reasons);
 
+// One contains the other: "MUELLER" and "Müller GmbH".
+bool is_similar_name(std::string_view a, std::string_view b);
+
 MatchScore score_match(const MatchSide& payment, const MatchSide& document, bool names_number);
 
 }

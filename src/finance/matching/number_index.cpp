@@ -64,6 +64,14 @@ bool stands_alone(std::string_view text, Word place)
         && !after.starts_with(" €");
 }
 
+// What follows "1" in "1.297,10" and in "1.3.", and "3" in "3 % Skonto".
+bool makes_it_another_figure(std::string_view after)
+{
+    const bool goes_on = after.starts_with('.') || after.starts_with(',');
+    return (goes_on && after.size() > 1 && is_digit(after[1])) || after.starts_with('%')
+        || after.starts_with(" %");
+}
+
 // A date that follows without a blank, as in "2026001.12.03.26", is none.
 bool has_cents(std::string_view after)
 {
@@ -97,10 +105,11 @@ void NumberIndex::add(std::string_view number, size_t document)
     const bool is_short = key.size() < SHORTEST_FREE;
     auto& table = has_letters || is_short ? words_ : digits_;
     // Banks break lines within numbers, too.
-    table.longest_run = std::max(table.longest_run, words_of(written, is_word_byte).size() + 1);
+    const auto words = words_of(written, is_word_byte).size();
+    table.longest_run = std::max(table.longest_run, words + 1);
     const auto writing = is_short ? Writing::alone : has_letters ? Writing::any : Writing::as_stored;
     table.numbers[std::move(key)].push_back(
-        {document, writing, writing == Writing::any ? std::string() : std::move(written)});
+        {document, writing, writing == Writing::any ? std::string() : std::move(written), words});
 }
 
 std::vector<size_t> NumberIndex::find(std::string_view purpose) const
@@ -131,8 +140,8 @@ void NumberIndex::find(
             const Word place{words[first].begin, words[last].end};
             const auto written = text.substr(place.begin, place.end - place.begin);
             const auto is_named = [&](const Entry& entry) {
-                if (entry.writing == Writing::any)
-                    return true;
+                if (entry.writing == Writing::any) // broken once more, it may be a number and a sum
+                    return last - first < entry.words || !makes_it_another_figure(text.substr(place.end));
                 return entry.as_stored == written
                     && (entry.writing == Writing::alone
                             ? stands_alone(text, place)

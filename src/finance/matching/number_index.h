@@ -9,7 +9,7 @@ namespace orvedo::finance {
 
 // Finds document numbers in the purposes of payments.
 // With letters, only letters and digits count, and only whole words, as many of them joined as the longest
-// number has: "RE 2026 0040" names RE-2026-0040, but "RE-10" does not name RE-1.
+// number has: "RE 2026 0040" names RE-2026-0040, but "RE-10" does not name RE-1, nor "RE-10 1,50" RE-101.
 // Without letters, a number must stand as it is written: "RE2026001" and "M1-2026001" name 2026001,
 // "2026 001" and an amount of "2026001,00" do not. One of fewer than five letters and digits must stand alone
 // besides, or in the number of its reminder.
@@ -25,6 +25,7 @@ private:
         size_t document;
         Writing writing;
         std::string as_stored;
+        size_t words;
     };
     struct Table {
         std::unordered_map<std::string, std::vector<Entry>> numbers; // by letters and digits

@@ -174,7 +174,7 @@ std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
         items.push_back({std::move(row.id), std::move(row.number), std::move(row.customer),
             std::move(row.customer_number), std::move(row.date), iso_day(std::move(row.due_date)),
             std::move(row.currency), std::move(payments[place]), row.status == sales::DocumentStatus::DRAFT,
-            Decimal::from_double(signed_amount(row, row.amount)).rounded()});
+            Decimal::from_double(signed_amount(row, row.amount)).rounded(), std::move(row.cash_discounts)});
     }
     return items;
 }

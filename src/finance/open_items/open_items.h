@@ -55,6 +55,7 @@ struct OpenItem {
     InvoicePayment payment;
     bool is_draft = false; // nobody owes it yet: it belongs in no sum and is never overdue
     Decimal gross; // of the invoice itself
+    std::vector<sales::CashDiscount> cash_discounts = {};
 
     bool is_overdue() const { return payment.status == PaymentStatus::overdue; }
 };

@@ -28,7 +28,7 @@ constexpr size_t LATEST = 10;
 
 const Logger LOG("received_invoices");
 
-void read_invoice(ReceivedDocument& document)
+void read_invoice(ReceivedDocument& document, const database::SQLiteStore& store)
 {
     if (document.xml.empty()) {
         document.problem = document.is_pdf() && !document.file.empty()
@@ -38,7 +38,7 @@ void read_invoice(ReceivedDocument& document)
     }
     try {
         document.invoice
-            = std::make_shared<einvoice::ReceivedInvoice>(einvoice::read_invoice_file(document.xml));
+            = std::make_shared<einvoice::ReceivedInvoice>(einvoice::read_invoice_file(document.xml, store));
     } catch (const std::exception& error) {
         document.problem = error.what();
     }
@@ -99,7 +99,7 @@ std::optional<ReceivedDocument> read_received_document(
     document.file_bytes = pdf::file_size(document.file);
     document.xml_bytes = pdf::file_size(document.xml);
     document.page = document.is_pdf() ? document.file : stored_page(id);
-    read_invoice(document);
+    read_invoice(document, store);
     document.check = einvoice::load_check(store, id);
     document.gate = einvoice::read_finance_gate(store, id);
     propose_vendor(document, store);

@@ -168,14 +168,15 @@ std::string content_of_pdf(const ReceivedDocument& document)
 {
     const auto& invoice = document.invoice->invoice;
     const auto& totals = invoice.totals;
+    const auto& other = document.invoice->other_side();
     const auto due = totals.due && totals.due->is_negative() ? -*totals.due : totals.due;
-    std::string text
-        = fmt::format("RECHNUNGSINHALT\n\nRechnungsnummer: {}\nRechnungsdatum: {}\nLieferant: {}\n"
-                      "Währung: {}\nNetto: {}\nSteuer: {}\nRechnungsbetrag (Brutto): {}\n{} {}\n",
-            shown(invoice.number), shown(invoice.issue_date),
-            shown(text_or(invoice.seller.name, invoice.seller.trading_name)), shown(invoice.currency),
-            amount(totals.net), amount(totals.vat), amount(totals.gross),
-            is_refund(document) ? "Erstattungsbetrag:" : "Zahlbetrag / Restbetrag:", amount(due));
+    std::string text = fmt::format(
+        "RECHNUNGSINHALT\n\nRechnungsnummer: {}\nRechnungsdatum: {}\n{}: {}\n"
+        "Währung: {}\nNetto: {}\nSteuer: {}\nRechnungsbetrag (Brutto): {}\n{} {}\n",
+        shown(invoice.number), shown(invoice.issue_date),
+        document.invoice->is_own_sale ? "Kunde" : "Lieferant", shown(text_or(other.name, other.trading_name)),
+        shown(invoice.currency), amount(totals.net), amount(totals.vat), amount(totals.gross),
+        is_refund(document) ? due_caption(document) : "Zahlbetrag / Restbetrag:", amount(due));
     if (totals.paid)
         text += "Abzüglich Vorauszahlungen: " + amount(totals.paid) + "\n";
     return text + "\n";
@@ -250,7 +251,9 @@ std::vector<InfoLine> invoice_sums(const ReceivedDocument& document)
 
 std::string due_caption(const ReceivedDocument& document)
 {
-    return document.invoice && is_refund(document) ? "Erstattungsbetrag:" : "Zahlbetrag:";
+    if (!document.invoice || !is_refund(document))
+        return "Zahlbetrag:";
+    return document.invoice->is_own_sale ? "Sie erhalten:" : "Erstattungsbetrag:";
 }
 
 std::string content_text(const ReceivedDocument& document)

@@ -9,6 +9,7 @@
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
+#include "parties/companies.h"
 #include "parties/vendor_proposal.h"
 #include "sales/files/artifact_store.h"
 #include "support/app_data.h"
@@ -117,7 +118,7 @@ TEST_F(IntakeTest, TextsOfAnyLengthAreTakenIn)
 
             const auto taken = take_in(store_, file);
             EXPECT_EQ(taken.message, "") << name << " " << part;
-            const auto received = read_invoice_file(file);
+            const auto received = read_invoice_file(file, *store_);
             EXPECT_FALSE(check_invoice(received.invoice).empty());
             EXPECT_NE(vendor_of(received).street, "");
         }
@@ -133,10 +134,33 @@ TEST_F(IntakeTest, APdfWithoutInvoiceIsJudgedAtOnce)
 
 TEST_F(IntakeTest, AmountsOfACreditNoteComeBack)
 {
-    const auto received = read_invoice_file(sample("einvoices/xrechnung-ubl/maxRechnung_creditnote.xml"));
+    const auto received
+        = read_invoice_file(sample("einvoices/xrechnung-ubl/maxRechnung_creditnote.xml"), *store_);
     EXPECT_TRUE(received.gives_back);
     EXPECT_FALSE(received.invoice.lines.empty());
     EXPECT_TRUE(received.booked(received.invoice.totals.gross)->is_negative());
+}
+
+TEST_F(IntakeTest, WhatACustomerHasWrittenForTheUserIsNoCost)
+{
+    const auto file = sample("einvoices/factur-x/EN16931_Gutschrift.xml");
+    const auto invoice = read_invoice_file(file, *store_).invoice;
+    const auto is_sale_of = [&](const char* name, const std::string& vat_id) {
+        parties::Company own;
+        own.name = own.profile_name = name;
+        own.vat_id = vat_id;
+        parties::Companies(*store_).upsert_company(own);
+        return read_invoice_file(file, *store_).is_own_sale;
+    };
+    EXPECT_FALSE(is_sale_of("Nobody", "DE111111111"));
+    EXPECT_FALSE(is_sale_of(invoice.seller.name.c_str(), "DE111111111")) << "a namesake";
+    EXPECT_TRUE(is_sale_of("Called otherwise", invoice.seller.vat_id));
+
+    const auto document = documents_.get_incoming_document(take_in(store_, file).id).value();
+    EXPECT_EQ(text_at(document, "vendor_name_raw"), invoice.buyer.name);
+    EXPECT_EQ(number_at(document, "amount_payable"), -invoice.totals.due->to_double());
+    EXPECT_EQ(vendor_of(read_invoice_file(file, *store_)).city, invoice.buyer.city);
+    EXPECT_FALSE(is_sale_of("The buyer", invoice.buyer.vat_id)) << "between two of his own";
 }
 
 TEST_F(IntakeTest, KnowsAnInvoiceThatWasSentBefore)
@@ -151,7 +175,8 @@ TEST_F(IntakeTest, KnowsAnInvoiceThatWasSentBefore)
 
 TEST_F(IntakeTest, BothSyntaxesGiveTheSameVendor)
 {
-    const auto vendor_in = [&](const char* file) { return vendor_of(read_invoice_file(sample(file))); };
+    const auto vendor_in
+        = [&](const char* file) { return vendor_of(read_invoice_file(sample(file), *store_)); };
     const auto vendor = vendor_in("einvoices/xrechnung-ubl/01.10a-INVOICE_ubl.xml");
     EXPECT_EQ(parties::to_json(vendor),
         parties::to_json(vendor_in("einvoices/xrechnung-cii/01.10a-INVOICE_uncefact.xml")));

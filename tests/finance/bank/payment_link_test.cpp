@@ -33,6 +33,13 @@ TEST_F(PaymentLinks, TakeNoMoreOfAPaymentThanItHas)
     EXPECT_THROW(link_payment(db_, {payment, "INCOMING", "in", 1}), DuplicateLink);
 }
 
+TEST_F(PaymentLinks, AreExplainedWhereTheMoneyFlowsTheOtherWay)
+{
+    EXPECT_THAT(problem(book(60), 60, AmountDue{-10000}), HasSubstr("„Archiviert“")) << "a credit note";
+    EXPECT_THAT(problem(book(-60), 60, AmountDue{10000}), HasSubstr("in die andere Richtung"));
+    EXPECT_THAT(problem(book(-60), 60, AmountDue{0}), HasSubstr("beglichen"));
+}
+
 TEST_F(PaymentLinks, BringADocumentNoMoreThanItLeavesOpen)
 {
     pay("RE-1", 60);

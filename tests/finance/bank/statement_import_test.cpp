@@ -162,6 +162,29 @@ TEST_F(BankImport, AsksWhenAnotherFormatHasBroughtTheSamePayments)
     EXPECT_EQ(result.duplicates, 2);
 }
 
+TEST_F(BankImport, KnowsAPaymentInWhateverOrderTheBankTellsIt)
+{
+    struct {
+        const char *text, *name;
+        bool is_known = true;
+    } const cases[] = {
+        {"166?20EREF+ZV-77?21SVWZ+RE-7, RE-8?32ANDRE VOSS", "André Voß"},
+        {"166?20SVWZ+RE-7, RE-8?21EREF+ZV-77?32Voß, André", "André Voß"},
+        {"Gutschrift RE-7, RE-8 Voss Andre", "André Voß"},
+        {"RE-7, RE-8", "André Voß"},
+        {"Gutschrift RE-7, RE-8 Voss Andre", "Anna Voß", false},
+    };
+    for (const auto& [text, name, is_known] : cases) {
+        import("a.sta",
+            ":20:A\n:25:1\n:28C:1\n:60F:C260130EUR0,\n:61:260131C119,NTRF\n:86:" + std::string(text) + "\n");
+        const auto row = "31.01.2026;" + std::string(name)
+            + ";RE-7, RE-8 EREF: ZV-77 IBAN: DE89370400440532013000;119\n";
+        EXPECT_EQ(import("b.csv", HEAD + row).likely_duplicates, is_known) << text << ", " << name;
+        run("DELETE FROM bank_transactions");
+        run("DELETE FROM bank_import_runs");
+    }
+}
+
 TEST_F(BankImport, KnowsAPaymentByItsClosestTextOrByWhoPaid)
 {
     import("a.csv",

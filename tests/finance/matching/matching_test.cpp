@@ -25,6 +25,8 @@ TEST(NumberIndex, FindsWholeNumbersHoweverTheyAreWritten)
         {"RE-1", "RE-10", false},
         {"RE-1", "RE 1", false},
         {"RE-1", "RE-1-2", false},
+        {"RE-2026-101", "RE-2026-10 1.297,10 RE-2026-11 1.309,00", false},
+        {"RE-2026-103", "RE-2026-10 3 % Skonto", false},
         {"RE-7", "M2-RE-7", true},
         {"12", "Rechnung 12", true},
         {"12", "Zahlung vom 12.03.2026", false},
@@ -81,6 +83,16 @@ TEST(MatchScore, AddsWhatAgrees)
         EXPECT_EQ(match.score, score) << payment.amount;
         EXPECT_EQ(match.reasons, reasons) << payment.amount;
     }
+}
+
+TEST(MatchScore, KnowsNamesAsBanksWriteThem)
+{
+    for (const auto& [name, payer] :
+        {std::pair("André Schulz", "ANDRE SCHULZ"), {"Łukasz Gołąb", "LUKASZ GOLAB"},
+            {"Ayşe Yılmaz", "AYSE YILMAZ"}, {"İpek Çelik", "IPEK CELIK"}, {"Jörg Đurić", "JOERG DURIC"}})
+        EXPECT_THAT(
+            score_match({1, "EUR", "", payer}, {2, "EUR", "", name}, false).fields, ElementsAre("name"))
+            << name;
 }
 
 TEST(MatchScore, ItsReasonsAreSaidInGerman)
@@ -200,6 +212,27 @@ TEST_F(Matching, FindsThePaymentOfWhoNamesNoNumber)
     }
 }
 
+TEST_F(Matching, KnowsWhoHasPaidByEachOfHisNames)
+{
+    save(invoice("RE-2026-0001", 119)); // of "Müller & Söhne"
+    parties::Customers(store_).upsert_customer({.customer_number = "K-7", .name = "André Schulz"});
+    struct {
+        const char* what;
+        const char *payer, *purpose;
+        bool found;
+    } const cases[] = {{"his account with his wife", "ANDRE U. EVA SCHULZ", "Wartung", true},
+        {"his former name", "MUELLER", "Wartung", true},
+        {"an insurer", "Alpha Versicherung AG", "Schaden 4712 SCHULZ, ANDRE", true},
+        {"an insurer, for another one", "Alpha Versicherung AG", "Schaden 4712 Andre Schulze", false},
+        {"a namesake", "Eva Schulz", "Wartung", false}};
+    const auto item = OpenItems(store_, repository_).find("RE-2026-0001").value();
+    for (const auto& [what, payer, purpose, found] : cases) {
+        book(119, {{"purpose", purpose}, {"counterparty_name", payer}});
+        EXPECT_EQ(find_waiting_payment(store_, repository_, item).has_value(), found) << what;
+        run("DELETE FROM bank_transactions");
+    }
+}
+
 TEST_F(Matching, FindsThePaymentOfWhoPaysForTheCustomer)
 {
     save(invoice("RE-2026-0001", 119));
@@ -314,6 +347,25 @@ TEST_F(Matching, ProposesTheNextInvoiceWhileSomethingIsLeft)
     EXPECT_THAT(proposals(), IsEmpty());
 }
 
+TEST_F(Matching, WhoPaysManyTakesTheDiscountThatEachStillOffers)
+{
+    const auto numbers = {"RE-2026-0001", "RE-2026-0002", "RE-2026-0003", "RE-2026-0004"};
+    for (const auto* number : numbers) {
+        auto each = invoice(number, 100); // of March 1, paid on March 20
+        const bool is_young = number != *numbers.begin();
+        each["payment"]["terms_text"]
+            = is_young ? "#SKONTO#TAGE=21#PROZENT=3.00#" : "#SKONTO#TAGE=7#PROZENT=5.00#";
+        save(each);
+    }
+    const auto payment = book(391, purpose("RE-2026-0001, RE-2026-0002, RE-2026-0003, RE-2026-0004"));
+    for (size_t i = 0; i < numbers.size(); ++i) {
+        const auto first = proposals().at(payment).front();
+        BankLinks(store_).create_bank_tx_link(payment, first.invoice_id, first.suggested_allocation_amount);
+    }
+    for (const auto* number : numbers)
+        EXPECT_EQ(status(number), "PAID") << number;
+}
+
 TEST_F(Matching, TakesWhatAReminderAskedForWhole)
 {
     save(invoice("RE-2026-0001", 119));
@@ -369,6 +421,17 @@ TEST_F(Matching, ProposesReceivedDocumentsForMoneyPaid)
     }
     EXPECT_THAT(concerned, ElementsAre(other, paid));
     EXPECT_EQ(take_over().linked, 1);
+    EXPECT_THAT(proposals(), IsEmpty());
+}
+
+TEST_F(Matching, ProposesWhatWasPaidByCardForItsPayment)
+{
+    einvoice::IncomingDocuments(store_).upsert_incoming_document(
+        {{"id", "in-1"}, {"invoice_number", "OS-1-2026"}, {"amount_gross", 119.0}, {"amount_payable", 0.0},
+            {"currency", "EUR"}});
+    book(-119, purpose("OS-1-2026"));
+    EXPECT_EQ(take_over().linked, 1);
+    book(-119, purpose("OS-1-2026"));
     EXPECT_THAT(proposals(), IsEmpty());
 }
 

@@ -54,6 +54,10 @@ TEST(ReceivedTexts, WhatComesBackIsNamedSo)
     EXPECT_EQ(value(invoice_sums(received), "Zahlbetrag:"), "119.00");
     received.invoice->gives_back = true;
     EXPECT_EQ(value(invoice_sums(received), "Erstattungsbetrag:"), "119.00");
+    received.invoice->is_own_sale = true;
+    EXPECT_EQ(value(invoice_sums(received), "Zahlbetrag:"), "119.00") << "a customer takes some back";
+    received.invoice->gives_back = false;
+    EXPECT_EQ(value(invoice_sums(received), "Sie erhalten:"), "119.00");
 }
 
 TEST(ReceivedTexts, AnUncheckedPdfSaysWhatIsInIt)

@@ -72,20 +72,46 @@ std::string describe_credits(std::span<const finance::OpenCredit> credits)
     return join(texts, ", ");
 }
 
-// Asks when the customer may have paid, or has deducted what he gets.
+// No payment says so, and none can be linked to it: only archiving closes both.
+std::string explain_set_off(const Reminded& reminded)
+{
+    auto left = reminded.item->payment.open();
+    std::vector<std::string> numbers;
+    for (const auto& credit : reminded.credits) {
+        if (credit.currency != reminded.item->currency)
+            return {};
+        left = left - credit.sum;
+        numbers.push_back(credit.number);
+    }
+    return left.is_zero()
+        ? fmt::format("\n\nDann ist nichts mehr offen: Geben Sie {} und {} unter „Workflow“ "
+                      "den Status „Archiviert“.",
+            reminded.item->number, join(numbers, ", "))
+        : "";
+}
+
+// Asks when the customer may have paid, has deducted what he gets, or is deleted, perhaps since he died.
 bool is_wanted_all_the_same(const Reminded& reminded, QWidget* parent)
 {
+    const char* title = nullptr;
     std::string doubts;
+    const auto doubt = [&](const char* about, const std::string& text) {
+        title = title ? title : about;
+        doubts += text + "\n\n";
+    };
     if (reminded.payment)
-        doubts += fmt::format("Diese Zahlung ist noch nicht ganz zugeordnet und kann für die Rechnung "
-                              "sein:\n\n{}\n\n",
-            describe_waiting(*reminded.payment));
+        doubt("Zahlung vorhanden",
+            "Diese Zahlung ist noch nicht ganz zugeordnet und kann für die Rechnung sein:\n\n"
+                + describe_waiting(*reminded.payment));
     if (!reminded.credits.empty())
-        doubts += fmt::format("Der Kunde bekommt noch Geld und hat es vielleicht abgezogen:\n\n{}\n\n",
-            describe_credits(reminded.credits));
-    return doubts.empty()
-        || notify_confirm(reminded.payment ? "Zahlung vorhanden" : "Guthaben vorhanden",
-            to_qt(doubts + "Trotzdem mahnen?"), parent, {.loses_data = true});
+        doubt("Guthaben vorhanden",
+            "Der Kunde bekommt noch Geld und hat es vielleicht abgezogen:\n\n"
+                + describe_credits(reminded.credits) + explain_set_off(reminded));
+    if (reminded.customer.was_deleted)
+        doubt("Kunde gelöscht",
+            fmt::format("Der Kunde „{}“ ist gelöscht. Erreicht ihn der Brief noch?",
+                text_at(*reminded.invoice, "buyer.name")));
+    return !title || notify_confirm(title, to_qt(doubts + "Trotzdem mahnen?"), parent, {.loses_data = true});
 }
 
 // The customer may have moved, and never have seen the invoice, or his heirs owe it. False when the user

@@ -83,7 +83,7 @@ parties::Vendor vendor_prefill(const database::SQLiteStore& store, const Json& d
     parties::Vendor vendor;
     try {
         if (const auto xml = einvoice::received_xml(id, text_at(document, "source_type")); !xml.empty())
-            vendor = einvoice::vendor_of(einvoice::read_invoice_file(xml));
+            vendor = einvoice::vendor_of(einvoice::read_invoice_file(xml, store));
     } catch (const std::exception& error) {
         LOG.info("No vendor data in the invoice: {}", error.what());
     }

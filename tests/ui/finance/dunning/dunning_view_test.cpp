@@ -110,6 +110,7 @@ TEST_F(Dunning, WhoGetsMoneyIsNotRemindedUnasked)
     }
     const auto asked = ask_to_remind("RE-3");
     EXPECT_TRUE(asked.contains("GS-1 (23,80 EUR)")) << asked.toStdString();
+    EXPECT_TRUE(asked.contains("Geben Sie RE-3 und GS-1")) << asked.toStdString();
 }
 
 TEST_F(Dunning, AReminderHasTheLanguageOfItsInvoice)
@@ -168,6 +169,9 @@ TEST_F(Dunning, WhoHasMovedIsRemindedWhereTheUserSays)
     heirs.name = "Erben Schulze";
     customers.upsert_customer(heirs);
     EXPECT_TRUE(ask_to_remind("RE-3").contains("ging an: Schulze\nGespeichert ist jetzt: Erben Schulze\n"));
+
+    customers.delete_customer(heirs);
+    EXPECT_TRUE(ask_to_remind("RE-3").contains("Der Kunde „Schulze“ ist gelöscht."));
 }
 
 TEST_F(Dunning, WhoMayBeOneOfTwoNamesakesIsNotRemindedUnasked)

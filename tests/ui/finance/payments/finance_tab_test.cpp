@@ -45,7 +45,7 @@ protected:
             {"amounts", {{"total_gross", gross}, {"payable", gross}}}};
         window_.repositories().sales_repo()->save_document_snapshot(document);
     }
-    long long book(double amount, const char* currency = "EUR")
+    long long book(double amount, const char* currency = "EUR", const char* purpose = "")
     {
         const auto store = window_.repositories().repo();
         finance::BankImports imports(*store);
@@ -53,7 +53,7 @@ protected:
         finance::BankTransactions transactions(*store);
         transactions.upsert_bank_transaction({{"bank_profile_id", get(imports.get_bank_profiles()[0], "id")},
             {"tx_fingerprint", std::to_string(amount)}, {"booking_date", "2026-01-31"}, {"amount", amount},
-            {"direction", amount < 0 ? "DEBIT" : "CREDIT"}, {"currency", currency}});
+            {"direction", amount < 0 ? "DEBIT" : "CREDIT"}, {"currency", currency}, {"purpose", purpose}});
         return get(transactions.list_bank_transactions().front(), "id").get<long long>();
     }
     DocumentListView& list(const char* name) { return *child<DocumentListView>(tab_, name); }
@@ -169,6 +169,33 @@ TEST_F(Finance, LinksTheChosenPaymentToTheChosenInvoice)
     list("queue").select_by_index(0);
     EXPECT_TRUE(shows(list("invoice_candidates"), 1));
     EXPECT_FALSE(link_all->isEnabled()) << "the other payment's invoice is not chosen for it";
+}
+
+TEST_F(Finance, OfManyInvoicesPaidAtOnceEachIsProposedLessItsDiscount)
+{
+    const auto repository = window_.repositories().sales_repo();
+    for (const char* number : {"RE-2031", "RE-2032"}) {
+        Json document = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
+            {"doc", {{"document_number", number}, {"document_date", "2026-01-20"}}},
+            {"payment", {{"terms_text", "#SKONTO#TAGE=14#PROZENT=3.00#"}}},
+            {"amounts", {{"total_gross", 100}, {"payable", 100}}}};
+        repository->save_document_snapshot(document);
+    }
+    book(194, "EUR", "RE-2031, RE-2032");
+    finance_.open({.view = FinanceView::matching, .invoice_id = "RE-2031"});
+    ASSERT_TRUE(selects(list("invoice_candidates"), "RE-2031"));
+    list("queue").select_by_index(0);
+    auto* link_part = child<QPushButton>(tab_, "link_part");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return link_part->isEnabled(); }));
+    EXPECT_TRUE(child<QPushButton>(tab_, "take_proposal")->accessibleName().contains("97.00 EUR"));
+    QString proposed;
+    QTimer::singleShot(0, [&] {
+        auto* dialog = QApplication::activeModalWidget();
+        proposed = child<QLineEdit>(*dialog, "part_amount")->text();
+        dialog->close();
+    });
+    link_part->click();
+    EXPECT_EQ(proposed, "97,00");
 }
 
 TEST_F(Finance, APaidInvoiceTakesAnotherPaymentWhenTheUserNamesIt)

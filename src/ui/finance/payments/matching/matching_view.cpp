@@ -483,7 +483,11 @@ void MatchingView::link_part()
     const auto open = pair->amount;
     const bool is_comparable = finance::currency_or_euro(transaction()->currency)
         == finance::currency_or_euro(text_at(document_, "currency"));
-    const auto wanted = is_comparable ? number_at(document_, "open") / 100 : open;
+    const auto proposal
+        = std::ranges::find(proposals(), pair->target_id, &finance::MatchingProposal::invoice_id);
+    const auto wanted = proposal != proposals().end() ? proposal->suggested_allocation_amount
+        : is_comparable                               ? number_at(document_, "open") / 100
+                                                      : open;
     const auto part = ask_part_amount(open, wanted > 0.01 ? std::min(open, wanted) : open, this);
     if (!part)
         return;

@@ -101,7 +101,10 @@ void ProposalCards::show_proposals(
         column->addLayout(row);
         auto* texts = new QVBoxLayout;
         texts->setSpacing(GAP_SMALL);
-        texts->addWidget(make_label(to_qt("Betrag: " + money_text(proposal.invoice_amount, currency))));
+        const auto asked = money_text(proposal.invoice_amount, currency);
+        const auto taken = money_text(proposal.suggested_allocation_amount, currency);
+        texts->addWidget(
+            make_label(to_qt("Betrag: " + asked + (taken == asked ? "" : ", zugeordnet werden " + taken))));
         auto* reason = make_label(
             to_qt("Grund: " + finance::match_reasons_text(proposal.reason_codes)), TextRole::caption);
         reason->setWordWrap(true);
@@ -110,7 +113,7 @@ void ProposalCards::show_proposals(
         auto* take = make_button("take_proposal", "Übernehmen", Tone::accent);
         take->setMinimumWidth(120);
         take->setAccessibleName(to_qt("Übernehmen: " + text_or(proposal.invoice_number, "ohne Nummer") + ", "
-            + money_text(proposal.invoice_amount, currency))); // it links at once, and each card has one
+            + taken)); // it links at once, and each card has one
         connect(take, &QPushButton::clicked, this, guarded("matching.take", [this, proposal] {
             if (on_take)
                 on_take(proposal);
