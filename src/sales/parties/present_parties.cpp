@@ -126,6 +126,18 @@ PartyKey company_key(const PartyForms& forms)
     return {{}, forms.active_company_profile_id, forms.seller_profile};
 }
 
+PartyForms under_present_name(const database::SQLiteStore* store, PartyForms before, const PartyForms& now)
+{
+    const auto& id = now.selected_customer_id;
+    const auto customer = id.empty() ? std::nullopt : present_customer(store, customer_key(before));
+    if (customer && customer->id == id) {
+        before.selected_customer_id = id;
+        before.buyer.customer_number = now.buyer.customer_number;
+        before.buyer.name = now.buyer.name;
+    }
+    return before;
+}
+
 void fill_customer(PartyForms& forms, const PresentCustomer& customer)
 {
     fill_buyer(forms, customer.form, customer.source);

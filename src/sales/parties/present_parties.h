@@ -43,6 +43,8 @@ parties::PartyKey customer_key(const PartyForms& forms);
 // The customer whom the form was filled with, whatever was typed over him since.
 parties::PartyKey shown_customer_key(const PartyForms& forms);
 parties::PartyKey company_key(const PartyForms& forms);
+// As a document named its customer before `now`: by his name and number of today, if he is still the same.
+PartyForms under_present_name(const database::SQLiteStore* store, PartyForms before, const PartyForms& now);
 
 void fill_customer(PartyForms& forms, const PresentCustomer& customer);
 void fill_company(PartyForms& forms, const PresentCompany& company);

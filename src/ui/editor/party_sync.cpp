@@ -129,10 +129,11 @@ void select_typed_parties(ShownDocument& shown)
     select_typed(shown.form().unknown_company, companies, select_company);
 }
 
-void follow_customer(ShownDocument& shown, const sales::PartyForms& before)
+void follow_customer(ShownDocument& shown, const sales::PartyForms& former)
 {
     if (!shown.can_edit())
         return;
+    const auto before = under_present_name(shown.app().repositories().repo().get(), former, shown.parties());
     ShownDocument::Kept kept;
     if (is_taken_from_customer(before, shown.parties())) {
         // Files are seldom meant for another one: only a clear yes lets him have them.

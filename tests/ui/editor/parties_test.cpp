@@ -885,6 +885,30 @@ TEST_F(EditorParties, AnOrderStaysBilledWhoeverPays)
     EXPECT_EQ(repository_->list_document_links("OC", "AB-7").size(), 1U);
 }
 
+TEST_F(EditorParties, WhoHasMarriedAndGotANumberIsStillTheOneOfHerDraft)
+{
+    parties::Customers customers(*app_.store);
+    parties::Customer anna{.name = "Anna Lang", .street = "Weg 1", .city = "Ulm"};
+    anna.id = customers.upsert_customer(anna);
+    editor_->new_document("OC");
+    select_customer(editor_->document(), {.id = anna.id});
+    editor_->document().change_form([](sales::EditorForm& form) {
+        form.doc_number = "AB-7";
+        form.po_ref = "von ihr";
+        form.attachments_list = Json::array({"Plan.pdf"});
+    });
+    ASSERT_TRUE(editor_->save());
+    anna.name = "Anna Meier";
+    anna.customer_number = "K-1";
+    anna.city = "Kiel";
+    customers.upsert_customer(anna);
+    ASSERT_TRUE(editor_->open_snapshot(*repository_->load_document("OC", "AB-7")));
+    EXPECT_EQ(
+        ui::test::accept_messages([&] { select_customer(editor_->document(), {.number = "K-1"}); }), "");
+    EXPECT_EQ(buyer_city(), "Kiel");
+    EXPECT_EQ(editor_->document().form().po_ref, "von ihr");
+}
+
 // He was the wrong one, but the money has come.
 TEST_F(EditorParties, DownPaymentsGoOrStayAsTheUserSaysWhenTheCustomerIsCorrected)
 {
