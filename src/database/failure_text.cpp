@@ -42,8 +42,8 @@ bool is_full_disk(const std::exception& error)
 
 std::string describe_failure(const std::exception& error)
 {
-    if (const auto* of_system = dynamic_cast<const std::system_error*>(&error))
-        return describe_system_error(*of_system);
+    if (dynamic_cast<const std::system_error*>(&error))
+        return describe_error(error);
     if (is_full_disk(error))
         return NO_SPACE;
     const auto* of_sqlite = dynamic_cast<const SQLite::Exception*>(&error);

@@ -29,9 +29,12 @@ std::string describe_system_error(const std::error_code& code)
     return "Das Betriebssystem meldet: " + code.message();
 }
 
-std::string describe_system_error(const std::system_error& error)
+std::string describe_error(const std::exception& error)
 {
-    auto text = describe_system_error(error.code());
+    const auto* of_system = dynamic_cast<const std::system_error*>(&error);
+    if (!of_system)
+        return error.what();
+    auto text = describe_system_error(of_system->code());
     const auto* of_files = dynamic_cast<const std::filesystem::filesystem_error*>(&error);
     if (of_files && !of_files->path1().empty())
         text += "\n" + from_path(of_files->path2().empty() ? of_files->path1() : of_files->path2());

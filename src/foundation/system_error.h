@@ -8,7 +8,7 @@ namespace orvedo {
 // What the system says about a file, in words for the user and with what he can do. Its own text is English
 // or that of the machine.
 std::string describe_system_error(const std::error_code& code);
-// With the file that it is about, where the error names one.
-std::string describe_system_error(const std::system_error& error);
+// With the file that it is about, where the error names one. Errors of other kinds speak for themselves.
+std::string describe_error(const std::exception& error);
 
 }

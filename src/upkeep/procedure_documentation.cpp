@@ -175,7 +175,7 @@ void make_pdf(
     auto made = internal;
     pdf::print_html({html}, made += ".new");
     auto copy = exported;
-    std::filesystem::copy_file(made, copy += ".new", std::filesystem::copy_options::overwrite_existing);
+    platform::copy_file_with_time(made, copy += ".new");
     put_in_place(made, internal);
     put_in_place(copy, exported);
 }
