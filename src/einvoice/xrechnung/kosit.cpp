@@ -16,6 +16,7 @@
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/program/java.h"
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
@@ -159,7 +160,7 @@ public:
         } catch (const NoActiveBundle&) {
             end_all(Status::error, NOT_READY);
         } catch (const std::exception& error) {
-            end_all(Status::error, std::string("Fehler: ") + error.what());
+            end_all(Status::error, "Fehler: " + describe_error(error));
         }
         std::ranges::for_each(results_, log_outcome);
         return std::move(results_);
