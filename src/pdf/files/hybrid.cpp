@@ -3,7 +3,6 @@
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
-#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "pdf/files/hybrid_metadata.h"
 #include "pdf/render/foreign_pdf.h"
@@ -159,9 +158,11 @@ HybridPdfEmbedResult embed_attachment(const HybridPdfJob& job)
         // A long folder would leave no room for the reason.
         const auto& base = job.base_pdf;
         const auto message
-            = shortened(replace_all(describe_error(error), from_path(base), from_path(base.filename())));
+            = shortened(replace_all(error.what(), from_path(base), from_path(base.filename())));
         log_run("zugferd_hybrid_pdf.embed.failed", 1, seconds(),
             {{"profile", profile}, {"error_type", type_of(error)}, {"error_code", message}});
+        if (dynamic_cast<const std::system_error*>(&error))
+            throw; // it knows why a file cannot be written
         throw PdfPostprocessorError(message);
     }
     return {true, job.output_pdf, job.attachment_name, job.mime_type, relationship, BACKEND,
