@@ -2,6 +2,7 @@
 
 #include "database/failure_text.h"
 #include "database/silent_share.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -52,17 +53,7 @@ void copy_bytes(const std::filesystem::path& source, const std::filesystem::path
         auto to = target;
         if (!std::filesystem::exists(from += ending))
             continue;
-        to += ending;
-        auto part = to;
-        part += ".part";
-        try {
-            std::filesystem::copy_file(from, part, std::filesystem::copy_options::overwrite_existing);
-            platform::replace_file(part, to);
-        } catch (...) {
-            std::error_code ignored;
-            std::filesystem::remove(part, ignored);
-            throw;
-        }
+        copy_file_atomic(from, to += ending);
     }
 }
 

@@ -20,12 +20,9 @@ constexpr const char* NO_SPACE = "Auf dem Laufwerk der Datenbank ist kein Platz 
 // might not answer.
 bool local_disk_is_full()
 {
-    constexpr uintmax_t LEAST = 64 * 1024;
     const auto context = get_active_context();
     const auto path = context.db_path.empty() ? get_db_path() : context.db_path;
-    std::error_code error;
-    return !context.shared_mode && std::filesystem::space(path.parent_path(), error).available < LEAST
-        && !error;
+    return !context.shared_mode && has_no_room(path.parent_path());
 }
 
 }
@@ -42,8 +39,8 @@ bool is_full_disk(const std::exception& error)
 
 std::string describe_failure(const std::exception& error)
 {
-    if (const auto* of_system = dynamic_cast<const std::system_error*>(&error))
-        return describe_system_error(*of_system);
+    if (dynamic_cast<const std::system_error*>(&error))
+        return describe_error(error);
     if (is_full_disk(error))
         return NO_SPACE;
     const auto* of_sqlite = dynamic_cast<const SQLite::Exception*>(&error);

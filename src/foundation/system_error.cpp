@@ -2,14 +2,12 @@
 
 #include "foundation/safe_path.h"
 
-#include <filesystem>
-
 namespace orvedo {
 
 std::string describe_system_error(const std::error_code& code)
 {
     constexpr std::pair<std::errc, const char*> TEXTS[] = {
-        {std::errc::no_space_on_device, "Auf dem Laufwerk ist kein Platz mehr."},
+        {std::errc::no_space_on_device, NO_ROOM},
         {std::errc::permission_denied,
             "Der Zugriff wurde verweigert. Ist die Datei noch in einem anderen Programm geöffnet, oder fehlt "
             "Ihnen das Recht dazu?"},
@@ -29,13 +27,23 @@ std::string describe_system_error(const std::error_code& code)
     return "Das Betriebssystem meldet: " + code.message();
 }
 
-std::string describe_system_error(const std::system_error& error)
+std::string describe_error(const std::exception& error)
 {
-    auto text = describe_system_error(error.code());
+    const auto* of_system = dynamic_cast<const std::system_error*>(&error);
+    if (!of_system)
+        return error.what();
+    auto text = describe_system_error(of_system->code());
     const auto* of_files = dynamic_cast<const std::filesystem::filesystem_error*>(&error);
     if (of_files && !of_files->path1().empty())
         text += "\n" + from_path(of_files->path2().empty() ? of_files->path1() : of_files->path2());
     return text;
+}
+
+bool has_no_room(const std::filesystem::path& folder)
+{
+    constexpr uintmax_t LEAST = 1 << 20; // what is left of a letter or a report that did not fit
+    std::error_code unknown; // then it is the largest number
+    return std::filesystem::space(folder, unknown).available < LEAST;
 }
 
 }

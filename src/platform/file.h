@@ -55,10 +55,11 @@ bool is_absolute_path(const std::filesystem::path& path);
 // Links resolved as far as the path exists.
 std::filesystem::path canonical_path(const std::filesystem::path& path);
 
-// A copy of a read-only file is read-only itself, and then can be neither written nor replaced.
-void make_writable(const std::filesystem::path& path);
-// A new file with the source's content and time, which can be written.
+// A new file with the source's content and time: whole or not there. The copy of a read-only file can be
+// written.
 void copy_file_with_time(const std::filesystem::path& source, const std::filesystem::path& target);
+// With all that lies in it, into a new folder.
+void copy_folder(const std::filesystem::path& source, const std::filesystem::path& target);
 
 // The folder to which a link or a junction leads; nothing for a real file or folder.
 std::optional<std::filesystem::path> link_target(const std::filesystem::path& path);

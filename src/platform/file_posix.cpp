@@ -144,12 +144,6 @@ std::filesystem::path canonical_path(const std::filesystem::path& path)
     return error ? absolute_path(path) : resolved;
 }
 
-void make_writable(const std::filesystem::path& path)
-{
-    std::filesystem::permissions(
-        path, std::filesystem::perms::owner_write, std::filesystem::perm_options::add);
-}
-
 std::optional<std::filesystem::path> link_target(const std::filesystem::path& path)
 {
     std::error_code error;

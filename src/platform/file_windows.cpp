@@ -221,14 +221,6 @@ bool is_absolute_path(const std::filesystem::path& path)
         || (text.size() > 2 && is_slash(text[0]) && is_slash(text[1]) && !is_slash(text[2]));
 }
 
-void make_writable(const std::filesystem::path& path)
-{
-    const DWORD attributes = GetFileAttributesW(path.c_str());
-    if (attributes == INVALID_FILE_ATTRIBUTES
-        || !SetFileAttributesW(path.c_str(), attributes & ~static_cast<DWORD>(FILE_ATTRIBUTE_READONLY)))
-        fail(GetLastError(), path);
-}
-
 std::filesystem::path canonical_path(const std::filesystem::path& path)
 {
     if (path.empty())

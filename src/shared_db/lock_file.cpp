@@ -54,7 +54,7 @@ Json change_failure(const std::exception& error)
     if (dynamic_cast<const database::MetaLockTimeoutError*>(&error))
         return failure(
             "Das Lock wird gerade von einem anderen Arbeitsplatz geändert. Bitte erneut versuchen.");
-    return failure(error.what());
+    return failure(database::describe_failure(error));
 }
 
 LockAttempt create_now(const std::filesystem::path& path, const Json& record)

@@ -12,13 +12,13 @@
 #include "foundation/settings/mode_paths.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "platform/whole_file.h"
 #include "team_checkout/merge/put_back.h"
 #include "team_checkout/open_changes.h"
 #include "team_checkout/own_values.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <fstream>
 #include <limits>
 #include <set>
 #include <sqlite3.h>
@@ -78,18 +78,15 @@ void copy_through(SQLite::Database& db, const fs::path& target)
     if (!file || !file->pMethods || file->pMethods->xFileSize(file, &size) != SQLITE_OK)
         throw std::runtime_error("Die Team-Datenbank kann nicht gelesen werden.");
 
-    std::ofstream out(target, std::ios::binary | std::ios::trunc);
+    platform::WholeFile out(target);
     std::vector<char> piece(1 << 20);
     for (sqlite3_int64 offset = 0; offset < size; offset += static_cast<sqlite3_int64>(piece.size())) {
         const auto length = static_cast<int>(std::min<sqlite3_int64>(size - offset, 1 << 20));
         if (const int code = file->pMethods->xRead(file, piece.data(), length, offset); code != SQLITE_OK)
             throw SQLite::Exception("Die Team-Datenbank kann nicht gelesen werden.", code);
-        out.write(piece.data(), length);
+        out.write({piece.data(), static_cast<size_t>(length)});
     }
-    out.close();
-    if (!out)
-        throw fs::filesystem_error(
-            "Schreiben fehlgeschlagen", target, std::make_error_code(std::errc::io_error));
+    out.finish();
 }
 
 // Fails while somebody still uses the database: its log would meet the next one.
@@ -136,16 +133,14 @@ void bring_file(const fs::path& source, const fs::path& target, uintmax_t reserv
     fs::create_directories(target.parent_path());
     auto part = target;
     part += ".part";
-    if (free_space(target.parent_path()) < reserve + fs::file_size(source, error))
-        error = std::make_error_code(std::errc::no_space_on_device);
-    else
-        fs::copy_file(source, part, fs::copy_options::overwrite_existing, error);
-    if (!error) {
-        platform::make_writable(part);
-        return platform::replace_file(part, target);
+    if (free_space(target.parent_path()) < reserve + fs::file_size(source))
+        return LOG.warning("No room in the checkout for {}", from_path(source));
+    try {
+        platform::copy_file_with_time(source, part);
+    } catch (const std::system_error& failure) {
+        return LOG.warning("Not brought into the checkout: {} ({})", from_path(source), failure.what());
     }
-    LOG.warning("Not brought into the checkout: {} ({})", from_path(source), error.message());
-    fs::remove(part, error);
+    platform::replace_file(part, target);
 }
 
 }

@@ -172,10 +172,17 @@ std::string filled(std::string text, const VerfahrensdokuProfile& profile,
 void make_pdf(
     const std::string& html, const std::filesystem::path& internal, const std::filesystem::path& exported)
 {
-    auto made = internal;
-    pdf::print_html({html}, made += ".new");
-    auto copy = exported;
-    std::filesystem::copy_file(made, copy += ".new", std::filesystem::copy_options::overwrite_existing);
+    auto made = internal, copy = exported;
+    made += ".new";
+    copy += ".new";
+    pdf::print_html({html}, made);
+    try {
+        platform::copy_file_with_time(made, copy);
+    } catch (...) {
+        std::error_code ignored;
+        std::filesystem::remove(made, ignored);
+        throw;
+    }
     put_in_place(made, internal);
     put_in_place(copy, exported);
 }
@@ -257,7 +264,7 @@ VerfahrensdokuResult VerfahrensdokuService::generate_documentation(const std::st
         result.internal_pdf_path = internal;
         result.exported_pdf_path = exported;
         result.pdf_generated = true;
-    } catch (const std::exception& error) {
+    } catch (const pdf::HtmlPrintError& error) {
         LOG.error("PDF-Generierung fehlgeschlagen: {}", error.what());
     }
     return result;

@@ -32,7 +32,7 @@ public:
     explicit VerfahrensdokuService(Setting setting = {}) : setting_(std::move(setting)) { }
 
     // The format is "md" or "pdf". A PDF that cannot be made is logged and left out; anything else that fails
-    // is an exception, and then the earlier files stand where they were.
+    // is an exception, such as a full disk, and then the earlier files are still there.
     VerfahrensdokuResult generate_documentation(const std::string& output_format = "md",
         const VerfahrensdokuProfile& customer_profile = Json::object(),
         const std::string& export_dir = {}) const;

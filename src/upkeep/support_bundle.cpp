@@ -1,5 +1,6 @@
 #include "upkeep/support_bundle.h"
 
+#include "database/failure_text.h"
 #include "database/upkeep/admin.h"
 #include "foundation/files/work_folder.h"
 #include "foundation/files/zip_writer.h"
@@ -15,6 +16,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "platform/whole_file.h"
 #include "upkeep/name_mask.h"
 
 #include <algorithm>
@@ -145,22 +147,22 @@ public:
     {
         const auto name = "logs/" + from_path(log.filename());
         std::ifstream from(log, std::ios::binary);
-        std::ofstream to(folder_.path() / to_path(name), std::ios::binary);
+        platform::WholeFile to(folder_.path() / to_path(name));
         const bool events = to_lower(from_path(log.filename())) == SAFE_EVENTS;
         for (std::string line; std::getline(from, line);) {
             if (events && trimmed(line).empty())
                 continue;
             const auto record = events ? parse_json(line) : std::nullopt;
             if (record)
-                to << to_json_line(redaction.json(*record, is_amount_key)) << "\n";
+                to.write(to_json_line(redaction.json(*record, is_amount_key)) + "\n");
             else if (const auto masked = redaction.text(line); events)
-                to << to_json_line({{"_invalid", true}, {"raw", masked.value_or("<FILE>")}}) << "\n";
+                to.write(to_json_line({{"_invalid", true}, {"raw", masked.value_or("<FILE>")}}) + "\n");
             else if (masked)
-                to << *masked << "\n";
+                to.write(*masked + "\n");
         }
-        if (from.bad() || !to.flush())
-            throw std::runtime_error("Nicht lesbar oder nicht zu schreiben: " + from_path(log));
-        to.close();
+        if (from.bad())
+            throw std::runtime_error("Nicht lesbar: " + from_path(log));
+        to.finish();
         note(name);
     }
 
@@ -299,7 +301,7 @@ SupportBundleResult create_support_bundle(const fs::path& dest_dir)
         return {.ok = true, .zip_path = target};
     } catch (const std::exception& error) {
         LOG.error("Support bundle failed: {}", error.what());
-        return {.error = error.what()};
+        return {.error = database::describe_failure(error)};
     }
 }
 

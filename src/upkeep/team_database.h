@@ -38,6 +38,10 @@ struct MoveReport {
     sales::ArtifactMigrationReport artifacts;
 
     size_t failures() const { return attachments.errors.size() + artifacts.errors.size(); }
+    std::string first_reason() const
+    {
+        return attachments.errors.empty() ? artifacts.failure : attachments.errors.front().error;
+    }
 };
 
 // A new team database. It is made beside its place and takes it only when all is done: until then, and when

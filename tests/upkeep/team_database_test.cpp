@@ -3,13 +3,15 @@
 #include "database/connection.h"
 #include "database/schema_gate.h"
 #include "foundation/paths.h"
+#include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
 #include "shared_db/users.h"
 #include "shared_db/writer_lock.h"
 #include "support/app_data.h"
+#include "support/small_disk.h"
 #include "team_checkout/state/checkout_lock.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace orvedo::upkeep {
 
@@ -87,6 +89,26 @@ TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)
     EXPECT_NE(other.take_place(), id);
     auto empty = database::open_connection(path, database::Access::read);
     EXPECT_EQ(database::query_value(empty, "SELECT count(*) FROM customers"), 0);
+}
+
+TEST(TeamDatabase, SaysWhyFilesStayBehind)
+{
+    const test::TemporaryAppData data;
+    test::write_text(data.scratch() / "foto.jpg", std::string(3 << 20, 'x'));
+    sales::SalesRepository local;
+    const auto share = data.scratch() / "share";
+    const auto expect_no_room_for = [&](size_t files) {
+        test::on_small_disk(share, 3, [&] {
+            NewTeamDatabase moved(share / "team.db");
+            const auto report = moved.copy_local([](const auto&, double) { return true; });
+            EXPECT_EQ(report.failures(), files);
+            EXPECT_THAT(report.first_reason(), testing::StartsWith("Auf dem Laufwerk ist kein Platz mehr."));
+        });
+    };
+    sales::register_artifact("v", sales::KIND_PDF, "INVOICE", data.scratch() / "foto.jpg");
+    expect_no_room_for(1);
+    local.add_document_attachment("INVOICE", "RE-1", data.scratch() / "foto.jpg");
+    expect_no_room_for(2);
 }
 
 // A restored backup lacks it, and nobody has decided yet what becomes of it.

@@ -12,6 +12,7 @@
 #include "foundation/paths.h"
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
@@ -238,7 +239,7 @@ PipelineResult run_pipeline(const LineSink& lines)
                         "möglich: ")
                 + error.what()};
     } catch (const std::exception& error) {
-        return fail(error.what());
+        return fail(describe_error(error));
     }
 }
 

@@ -10,6 +10,7 @@
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/settings_store.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
@@ -266,7 +267,7 @@ BundleResult BundleService::install_bundle(const fs::path& zip_path) const
         result.needs_pipeline = active() == id;
         return result;
     } catch (const std::exception& error) {
-        const std::string reason = error.what();
+        const auto reason = describe_error(error);
         try {
             remove_tree(work);
         } catch (const std::exception& left) {
@@ -288,7 +289,7 @@ BundleResult BundleService::activate_bundle(std::string_view name) const
         if (SettingsStore settings(get_config_path()); settings.get_active_bundle() != "current")
             settings.set_active_bundle("current");
     } catch (const std::exception& error) {
-        return failure(std::string("Das Bundle wurde nicht aktiviert: ") + error.what());
+        return failure("Das Bundle wurde nicht aktiviert: " + describe_error(error));
     }
     if (!platform::registry().write(REGISTRY_ACTIVE_BUNDLE_KEY, REGISTRY_ACTIVE_BUNDLE_VALUE, id))
         LOG.debug("Active bundle not mirrored in the registry");
@@ -339,7 +340,7 @@ BundleResult BundleService::rename_bundle(std::string_view old_name, std::string
         return failure(IS_ACTIVE);
     std::error_code error;
     platform::rename_path(bundles_root_ / to_path(from), bundles_root_ / to_path(to), error);
-    return error ? failure("Das Bundle wurde nicht umbenannt: " + error.message())
+    return error ? failure("Das Bundle wurde nicht umbenannt: " + describe_system_error(error))
                  : success("Neuer Name: " + to);
 }
 
@@ -353,7 +354,7 @@ BundleResult BundleService::delete_bundle(std::string_view name) const
     try {
         remove_tree(bundles_root_ / to_path(id));
     } catch (const std::exception& error) {
-        return failure(std::string("Das Bundle wurde nicht vollständig gelöscht: ") + error.what());
+        return failure("Das Bundle wurde nicht vollständig gelöscht: " + describe_error(error));
     }
     return success("Gelöscht: " + id);
 }
@@ -363,7 +364,7 @@ BundleResult BundleService::repair_store() const
     std::error_code error;
     fs::create_directories(bundles_root_, error);
     if (error)
-        return failure("Der Ordner der Bundles lässt sich nicht anlegen: " + error.message());
+        return failure("Der Ordner der Bundles lässt sich nicht anlegen: " + describe_system_error(error));
     const auto current = active();
     return success("Der Ordner der Bundles ist in Ordnung.",
         current ? "Aktiv ist: " + *current : std::string("Es ist kein Bundle aktiv."));

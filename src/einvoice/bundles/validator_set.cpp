@@ -5,6 +5,7 @@
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
@@ -115,11 +116,10 @@ void copy_set(const Sources& sources, Json manifest, const fs::path& work)
     remove_tree(work);
     const auto jar = work / "bin" / sources.jar.filename();
     fs::create_directories(jar.parent_path());
-    fs::copy_file(sources.jar, jar);
-    fs::last_write_time(jar, fs::last_write_time(sources.jar));
-    fs::copy(sources.scenarios, work / "scenarios", fs::copy_options::recursive);
+    platform::copy_file_with_time(sources.jar, jar);
+    platform::copy_folder(sources.scenarios, work / "scenarios");
     if (sources.resources)
-        fs::copy(*sources.resources, work / "resources", fs::copy_options::recursive);
+        platform::copy_folder(*sources.resources, work / "resources");
     manifest["jar_sha256"] = sha256_file(jar).value_or("");
     platform::write_file_atomic(work / MANIFEST, manifest.dump(2, ' ', true));
 }
@@ -137,14 +137,15 @@ void put_in_place(const fs::path& work, const fs::path& target, const fs::path& 
         }
         platform::rename_path(target, former, error);
         if (error)
-            throw ValidatorError(
-                "Der bisherige Validator wird gerade benutzt und bleibt in Kraft: " + error.message());
+            throw ValidatorError("Der bisherige Validator wird gerade benutzt und bleibt in Kraft: "
+                + describe_system_error(error));
     }
     platform::rename_path(work, target, error);
     if (error) {
         std::error_code ignored;
         platform::rename_path(former, target, ignored);
-        throw ValidatorError("Der Validator konnte nicht eingerichtet werden: " + error.message());
+        throw ValidatorError(
+            "Der Validator konnte nicht eingerichtet werden: " + describe_system_error(error));
     }
 }
 
@@ -167,7 +168,9 @@ void materialize_validator(const BundleFiles& bundle, const fs::path& artefacts,
     try {
         copy_set(sources, describe(sources, id, target), work);
     } catch (const std::exception& error) {
-        throw ValidatorError(std::string("Der Validator konnte nicht kopiert werden: ") + error.what());
+        std::error_code ignored;
+        fs::remove_all(work, ignored); // the disk may be full
+        throw ValidatorError("Der Validator konnte nicht kopiert werden: " + describe_error(error));
     }
     const auto former = artefacts / "_old_validator";
     put_in_place(work, target, former);

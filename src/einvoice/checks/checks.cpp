@@ -4,6 +4,7 @@
 #include "einvoice/model/accepted_codes.h"
 #include "einvoice/model/code_lists.h"
 #include "einvoice/model/terms.h"
+#include "foundation/files/xml.h"
 #include "foundation/matching.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -28,6 +29,10 @@ constexpr int HIGH_CHARGE = 25;
 constexpr std::string_view EMBEDDABLE[] = {"application/pdf", "image/png", "image/jpeg", "text/csv",
     "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
     "application/vnd.oasis.opendocument.spreadsheet"};
+
+// As text in the XML files grow by a third, and larger XML is not read. One megabyte is left for the rest.
+constexpr uintmax_t MEGABYTE = 1024 * 1024;
+constexpr uintmax_t MOST_EMBEDDED_MB = FOREIGN_XML_LIMIT / 4 * 3 / MEGABYTE - 1;
 
 // VAT categories without tax whose reason must be named; for Z none may be.
 bool needs_exemption_reason(std::string_view category)
@@ -404,8 +409,12 @@ private:
     void check_documents()
     {
         std::set<std::string> names;
+        uintmax_t embedded = 0;
         for (size_t index = 0; index < invoice_.documents.size(); ++index) {
             const auto& document = invoice_.documents[index];
+            std::error_code missing;
+            const auto size = std::filesystem::file_size(document.file, missing);
+            embedded += missing ? document.content.size() : size;
             const auto place = fmt::format("supportingDocuments[{}]", index);
             const auto name
                 = text_or(text_or(document.filename, document.reference), std::to_string(index + 1));
@@ -425,6 +434,11 @@ private:
             if (!names.insert(document.filename).second)
                 error("BR-DE-22", "BT-125-2", "Zwei Anhänge heißen gleich: " + name, {}, place);
         }
+        if (embedded > MOST_EMBEDDED_MB * MEGABYTE)
+            error("", "BT-125",
+                fmt::format("Die Anhänge der E-Rechnung sind zusammen {} MB groß, möglich sind höchstens {} "
+                            "MB. Bitte verkleinern Sie einige, oder senden Sie sie getrennt.",
+                    (embedded + MEGABYTE - 1) / MEGABYTE, MOST_EMBEDDED_MB));
     }
 
     void check_adjustments(const std::vector<AllowanceCharge>& items, const char* group, const char* name,

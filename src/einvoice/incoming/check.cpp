@@ -6,10 +6,12 @@
 #include "einvoice/xrechnung/specification_id.h"
 #include "einvoice/zugferd/profile_rules.h"
 #include "einvoice/zugferd/profiles.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/hash.h"
 #include "foundation/log.h"
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "pdf/files/embedded_files.h"
 #include "pdf/files/verapdf.h"
@@ -138,7 +140,7 @@ private:
             LOG.error("Check failed: {}", error.what());
             result_.status.clear();
             for_kosit_.clear();
-            give_up("check_failed", std::string("Die Prüfung ist unerwartet abgebrochen: ") + error.what());
+            give_up("check_failed", "Die Prüfung ist unerwartet abgebrochen: " + describe_error(error));
         }
     }
 
@@ -261,7 +263,7 @@ private:
         if (report.empty())
             return report;
         const auto place = options_.folder / report.filename();
-        fs::copy_file(report, place, fs::copy_options::overwrite_existing);
+        copy_file_atomic(report, place);
         fs::remove(report);
         std::error_code still_in_use;
         fs::remove(report.parent_path(), still_in_use);

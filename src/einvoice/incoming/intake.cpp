@@ -1,5 +1,6 @@
 #include "einvoice/incoming/intake.h"
 
+#include "database/failure_text.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/pdf_steps.h"
 #include "einvoice/incoming/reader.h"
@@ -216,7 +217,7 @@ ReceivedFile guarded(const std::string& id, const char* failure, Work work)
         return {id, {}, refusal.code, refusal.message};
     } catch (const std::exception& error) {
         LOG.error("Eingang: {}", error.what());
-        return {id, {}, "not_stored", fmt::format("{} ({})", failure, error.what())};
+        return {id, {}, "not_stored", fmt::format("{} ({})", failure, database::describe_failure(error))};
     }
 }
 

@@ -15,6 +15,7 @@
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/program/java.h"
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "platform/file.h"
 #include "platform/identity.h"
@@ -89,7 +90,7 @@ void record_missing_java(const JavaProbe& java)
     log_view_event("pdf_save_blocked_java_missing", fields);
 }
 
-[[noreturn]] void report_failure(const JobResult& run, const char* step)
+[[noreturn]] void report_failure(const JobResult& run, const char* step, const fs::path& output)
 {
     if (run.canceled)
         throw PageError("Abgebrochen.");
@@ -102,6 +103,8 @@ void record_missing_java(const JavaProbe& java)
     if (run.error == SAXON_MISSING)
         throw PageError(saxon_problem());
     LOG.error("{}: {} {}", step, run.error, run.stderr_text);
+    if (has_no_room(output.parent_path()))
+        throw PageError(NO_ROOM);
     throw PageError("Die amtliche Darstellung ist an dieser Rechnung gescheitert.");
 }
 
@@ -126,7 +129,7 @@ void transform(const PageRequest& request, const fs::path& output)
         .time_limit = std::min(TRANSFORM_LIMIT, request.time_limit),
         .cancelled = request.cancelled});
     if (!run.succeeded() || !is_file(output))
-        report_failure(run, "Saxon");
+        report_failure(run, "Saxon", output);
 }
 
 std::vector<std::string> own_fop()
@@ -203,7 +206,7 @@ void print(const PageRequest& request, const fs::path& folder, const fs::path& f
     const auto run = JobRunner(6000).run(job);
     // It ends well after warnings, and sometimes without having written anything.
     if (!run.succeeded() || !is_file(pdf) || fs::file_size(pdf) == 0)
-        report_failure(run, "FOP");
+        report_failure(run, "FOP", pdf);
     record_run({.event = "incoming_visualization_pdf.completed",
         .command = job.command,
         .versions = job.versions,

@@ -17,6 +17,7 @@
 #include "einvoice/zugferd/profiles.h"
 #include "einvoice/zugferd/saxon.h"
 #include "foundation/event_log.h"
+#include "foundation/files/common_files.h"
 #include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -419,8 +420,7 @@ private:
         result_.guideline_id = verdict.specification;
         result_.status = to_upper(to_text(verdict.status));
         // The validator removes its own after a few more runs.
-        std::error_code ignored;
-        const bool is_kept = fs::copy_file(verdict.report_xml, temp_report_, ignored);
+        const bool is_kept = !verdict.report_xml.empty() && safe_copy_file(verdict.report_xml, temp_report_);
         result_.report_xml = is_kept ? temp_report_ : verdict.report_xml;
         log_.info("KOSIT_DONE status={} report={} errors={} warnings={}", result_.status,
             from_path(result_.report_xml), count(verdict.findings, Severity::error),

@@ -16,6 +16,7 @@
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/program/java.h"
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
@@ -159,7 +160,7 @@ public:
         } catch (const NoActiveBundle&) {
             end_all(Status::error, NOT_READY);
         } catch (const std::exception& error) {
-            end_all(Status::error, std::string("Fehler: ") + error.what());
+            end_all(Status::error, "Fehler: " + describe_error(error));
         }
         std::ranges::for_each(results_, log_outcome);
         return std::move(results_);
@@ -224,7 +225,7 @@ private:
         for (auto* result : waiting_)
             read_report(*result, folder);
         if (std::ranges::all_of(waiting_, &fs::path::empty, &KositResult::report_xml))
-            return explain(job);
+            return explain(job, folder);
         // The exit code counts the rejected files: reports that accept must agree with it.
         const auto rejected = std::ranges::count(waiting_, Status::rejected, &KositResult::status);
         if (job.exit_code != rejected)
@@ -233,14 +234,25 @@ private:
                     end(*result, Status::unknown);
     }
 
-    void explain(const JobResult& job) const
+    void explain(const JobResult& job, const fs::path& folder) const
     {
-        const auto cause = explain_java_failure(job);
+        const auto cause = explain_java_failure(job, folder);
         for (auto* result : waiting_) {
             end(*result, Status::error, cause);
             result->java_has_failed = true;
         }
         LOG.error("Exit code {}: {}", job.exit_code, cause);
+    }
+
+    static ValidationReport read_whole(const fs::path& path)
+    {
+        try {
+            return read_validation_report(path);
+        } catch (const XmlError&) {
+            if (has_no_room(path.parent_path()))
+                throw std::runtime_error(NO_ROOM);
+            throw;
+        }
     }
 
     static void read_report(KositResult& result, const fs::path& folder)
@@ -250,7 +262,7 @@ private:
         if (!is_file(path))
             return end(result, Status::error, "Kein Report erstellt");
         result.report_xml = path;
-        auto report = read_validation_report(path);
+        auto report = read_whole(path);
         result.findings = std::move(report.findings);
         result.conformance = report.conformance;
         result.assessment = report.assessment;

@@ -351,7 +351,7 @@ PackSummary build_from_infopaket_zip(const fs::path& infopaket_zip, const fs::pa
     } catch (const std::exception& error) {
         record_pack_event(
             "zugferd_infopaket_import.failed", {{"zip_file", name}, {"error_code", "import_failed"}});
-        throw PackError("import_failed", error.what());
+        throw PackError("import_failed", error);
     }
 }
 

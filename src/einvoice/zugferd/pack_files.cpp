@@ -2,6 +2,7 @@
 
 #include "foundation/event_log.h"
 #include "foundation/files/archive.h"
+#include "foundation/files/zip_writer.h"
 #include "foundation/hash.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
@@ -96,6 +97,13 @@ const char* message_of(std::string_view code)
            "Bitte ZIP-Quelle und Integrität prüfen und Import erneut starten.";
 }
 
+bool is_unwritten(const std::exception& cause)
+{
+    const auto* of_system = dynamic_cast<const std::system_error*>(&cause);
+    return dynamic_cast<const ZipError*>(&cause)
+        || (of_system && of_system->code() == std::errc::no_space_on_device);
+}
+
 const char* code_of(UnzipResult::Status status, PackageKind kind)
 {
     using Status = UnzipResult::Status;
@@ -123,6 +131,11 @@ const char* code_of(UnzipResult::Status status, PackageKind kind)
 
 PackError::PackError(std::string_view why, std::string details)
     : std::runtime_error(message_of(why)), code(why), hint(std::move(details))
+{
+}
+
+PackError::PackError(std::string_view why, const std::exception& cause)
+    : PackError(is_unwritten(cause) ? "target_not_written" : why, cause.what())
 {
 }
 

@@ -14,6 +14,8 @@ namespace orvedo::einvoice {
 // what() is the German message for the user; it follows from the code, by which callers may decide.
 struct PackError : std::runtime_error {
     explicit PackError(std::string_view why, std::string details = {});
+    // A full disk has a message of its own, since the user can mend that.
+    PackError(std::string_view why, const std::exception& cause);
 
     std::string code;
     std::string hint; // for logs: the entry or the cause

@@ -244,7 +244,7 @@ PackInfo ZugferdPackManager::install_pack(const fs::path& zip_path)
         record_pack_event("zugferd_pack.install.failed",
             {{"zip_file", name}, {"error_code", "install_failed"}, {"error_hint", "install_failed"}},
             run.hashes);
-        throw PackError("install_failed", error.what());
+        throw PackError("install_failed", error);
     }
 }
 
@@ -289,7 +289,7 @@ const char* ZugferdPackManager::commit(const fs::path& fresh, const fs::path& ta
     const bool must_copy = bool(error);
     try {
         if (must_copy)
-            fs::copy(fresh, staging, fs::copy_options::recursive);
+            platform::copy_folder(fresh, staging);
         remove_tree(target);
         platform::rename_path(staging, target);
     } catch (const std::exception& failure) {
@@ -299,7 +299,7 @@ const char* ZugferdPackManager::commit(const fs::path& fresh, const fs::path& ta
         } catch (const std::exception& left) {
             LOG.warning("Unpacked files not removed: {}", left.what());
         }
-        throw PackError("win_copy_failed", failure.what());
+        throw PackError("win_copy_failed", failure);
     }
     return must_copy ? "copy_fallback" : "rename_fast_path";
 }

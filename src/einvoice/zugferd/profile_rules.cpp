@@ -183,7 +183,7 @@ private:
         if (run.canceled)
             return fail("cancelled");
         if (!run.succeeded()) {
-            cause_ = explain_java_failure(run);
+            cause_ = explain_java_failure(run, svrl.parent_path());
             LOG.error("Exit code {}: {}", run.exit_code, cause_);
             return fail("schematron_engine_failed");
         }

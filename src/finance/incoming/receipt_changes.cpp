@@ -1,6 +1,7 @@
 #include "finance/incoming/receipt_changes.h"
 
 #include "database/audit.h"
+#include "database/failure_text.h"
 #include "database/store_sql.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/reader.h"
@@ -335,7 +336,7 @@ std::string add_receipt(
         take_back(store, id);
         throw StoreError(
             (payment.is_null() ? "Datenbankfehler beim Speichern: " : "Upload & Link fehlgeschlagen:\n")
-            + std::string(error.what()));
+            + database::describe_failure(error));
     }
     if (const auto hash = sha256_file(file))
         clear_inbox(store, *hash, id);

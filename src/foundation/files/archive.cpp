@@ -2,12 +2,13 @@
 
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "platform/file.h"
+#include "platform/whole_file.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <fstream>
 #include <memory>
 #include <zip.h>
 
@@ -157,7 +158,7 @@ private:
                 Status::damaged, "Extraktion fehlgeschlagen für " + name + ": " + zip_strerror(zip_));
         fs::create_directories(path.parent_path());
         remove_file(path);
-        std::ofstream file(path, std::ios::binary);
+        platform::WholeFile file(path);
         written_.push_back(path);
         char buffer[64 * 1024];
         zip_int64_t got = 0;
@@ -166,13 +167,11 @@ private:
                 throw Refused(
                     Status::too_large, fmt::format("ZIP-Inhalt zu groß: mehr als {} MB", limits_.megabytes));
             bytes_left_ -= static_cast<std::uint64_t>(got);
-            file.write(buffer, got);
+            file.write({buffer, static_cast<size_t>(got)});
         }
-        file.close();
         if (got < 0)
             throw Refused(Status::damaged, "Extraktion fehlgeschlagen für " + name);
-        if (!file)
-            throw Refused(Status::not_written, "Datei konnte nicht geschrieben werden: " + from_path(path));
+        file.finish();
         fs::permissions(path, READ_ONLY);
     }
 
@@ -225,7 +224,7 @@ UnzipResult safe_extract_zip(const fs::path& zip_path, const fs::path& target, c
     } catch (const Refused& failure) {
         return refused(failure.status, failure.what());
     } catch (const std::exception& failure) {
-        return refused(Status::not_written, failure.what());
+        return refused(Status::not_written, describe_error(failure));
     }
 }
 

@@ -13,10 +13,6 @@ void copy_file_atomic(const std::filesystem::path& source, const std::filesystem
     copy += "." + random_uuid().substr(0, 8) + ".tmp";
     try {
         platform::copy_file_with_time(source, copy);
-        // The source may be a private temporary file; the copy belongs to everyone who may open its folder.
-        using std::filesystem::perms;
-        std::filesystem::permissions(
-            copy, perms::group_read | perms::others_read, std::filesystem::perm_options::add);
         platform::sync_file(copy);
         platform::replace_file(copy, target);
     } catch (...) {

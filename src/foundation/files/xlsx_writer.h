@@ -51,6 +51,7 @@ private:
     std::unique_ptr<lxw_workbook, void (*)(lxw_workbook*)> workbook_;
     lxw_worksheet* sheet_ = nullptr;
     std::uint32_t row_ = 0;
+    size_t filled_cells_ = 0;
     std::vector<size_t> widths_;
 };
 

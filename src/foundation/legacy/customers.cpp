@@ -5,6 +5,7 @@
 #include "foundation/legacy/core_files.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 
 #include <algorithm>
 #include <system_error>
@@ -19,8 +20,10 @@ void back_up_customers()
 {
     auto copy = get_customers_path();
     copy += ".bak_" + file_stamp();
-    std::error_code ignored;
-    std::filesystem::copy_file(get_customers_path(), copy, ignored);
+    try {
+        platform::copy_file_with_time(get_customers_path(), copy);
+    } catch (const std::system_error&) { // there are none yet, or the list itself cannot be written either
+    }
 }
 
 bool is_same_customer(const Json& a, const Json& b)

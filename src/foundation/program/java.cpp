@@ -1,6 +1,7 @@
 #include "foundation/program/java.h"
 
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "platform/process.h"
 
@@ -68,10 +69,12 @@ std::string java_problem(const JavaProbe& probe)
     return "Java ist installiert, startet aber nicht. Bitte installieren Sie die Java-Laufzeit neu.";
 }
 
-std::string explain_java_failure(const JobResult& run)
+std::string explain_java_failure(const JobResult& run, const std::filesystem::path& output_folder)
 {
     if (run.timed_out)
         return "Das Java-Programm wurde nicht rechtzeitig fertig.";
+    if (has_no_room(output_folder))
+        return NO_ROOM;
     const auto probe = probe_java();
     const auto said = first_line(trimmed(run.stderr_text).empty() ? run.stdout_text : run.stderr_text);
     const auto reason = probe.ok

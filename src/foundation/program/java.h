@@ -27,6 +27,6 @@ JavaProbe probe_java(std::chrono::seconds timeout = std::chrono::seconds(3));
 std::string java_problem(const JavaProbe& probe);
 
 // Why a Java program has ended without a result, in German and with what it said. Starts Java once more.
-std::string explain_java_failure(const JobResult& run);
+std::string explain_java_failure(const JobResult& run, const std::filesystem::path& output_folder);
 
 }

@@ -11,6 +11,7 @@
 #include "pdf/letter/specification_page.h"
 #include "pdf/render/attachment_files.h"
 #include "sales/files/picked_files.h"
+#include "sales/files/stored_name.h"
 #include "sales/form/form_load.h"
 
 namespace orvedo::pdf {
@@ -32,6 +33,15 @@ constexpr const char* NOT_PDFA
     = "Der gewählte MERGE-PDF-Anhang ist voraussichtlich nicht PDF/A-konform. Bitte wählen Sie im "
       "Dokumenteditor als Anhangmethode 'SEPARATE' oder verwenden Sie einen PDF/A-konformen PDF-Anhang.";
 
+// Most files keep their name, which stands in the letter.
+fs::path name_for(const fs::path& picked)
+{
+    constexpr size_t LONGEST = 100;
+    return to_code_points(from_path(picked.filename())).size() <= LONGEST
+        ? picked.filename()
+        : to_path(sales::stored_stem(picked) + sales::stored_extension(picked));
+}
+
 void check_attachment(AttachmentConcerns& concerns, const fs::path& path)
 {
     if (!is_file(path))
@@ -44,7 +54,7 @@ void check_attachment(AttachmentConcerns& concerns, const fs::path& path)
 
 Json keep_attachment(const fs::path& picked)
 {
-    const auto relative = fs::path(KEPT_FOLDER) / random_uuid() / picked.filename();
+    const auto relative = fs::path(KEPT_FOLDER) / random_uuid() / name_for(picked);
     const auto target = get_document_attachments_root() / relative;
     sales::note_picked_file(target);
     copy_file_atomic(picked, target);

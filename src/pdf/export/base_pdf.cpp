@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "pdf/export/pdf_settings.h"
@@ -131,7 +132,7 @@ BasePdfResult register_base(const BasePdfRequest& request, const std::string& do
         request.snapshot_id, sales::KIND_PDFA_BASE, doc_type, file, {}, sales::Former::replaced);
     if (!registered.ok)
         return failed("base_pdf_not_registered",
-            "PDF/A-Basis-PDF konnte nicht als Artefakt registriert werden.",
+            "PDF/A-Basis-PDF konnte nicht als Artefakt registriert werden. " + registered.error,
             {{"register_error_code", registered.error_code}});
     const auto path = sales::resolve_artifact_path(request.snapshot_id, sales::KIND_PDFA_BASE);
     if (!path)
@@ -167,10 +168,14 @@ BasePdfResult ensure_base_pdf(
     if (auto refusal = check_merged_attachments(*snapshot))
         return *refusal;
 
+    if (attachment_mode(get(*snapshot, "attachments")) == "SEPARATE")
+        set_path(*snapshot, "attachments.mode", "NONE"); // nobody looks for files beside a temporary one
     const auto file = temporary_base(request.file_stem);
     place_logo(*snapshot, bridge.logo_path(*snapshot));
     if (!bridge.generate_pdf_from_snapshot(*snapshot, file, {PDF_A3, true, false}))
-        return failed("pdfa_generation_failed", "PDF/A-Basis-PDF konnte nicht erzeugt werden.");
+        return failed("pdfa_generation_failed",
+            "PDF/A-Basis-PDF konnte nicht erzeugt werden."
+                + (has_no_room(file.parent_path()) ? std::string(" ") + NO_ROOM : ""));
     sanitize_pdfa_image_interpolate(file);
     const auto check = PdfaValidationService().validate_pdf(file);
     if (!check.passed())

@@ -1,5 +1,6 @@
 #include "pdf/export/pdf_settings.h"
 
+#include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
@@ -8,7 +9,6 @@
 #include "foundation/text.h"
 #include "pdf/files/pdf_incremental.h"
 #include "pdf/files/verapdf.h"
-#include "platform/file.h"
 
 namespace orvedo::pdf {
 
@@ -61,7 +61,7 @@ void copy_missing(const fs::path& from, const fs::path& to, std::string_view ext
         const auto target = to / entry.path().filename();
         if (entry.path().extension() != extension || fs::exists(target))
             continue;
-        platform::copy_file_with_time(entry.path(), target);
+        copy_file_atomic(entry.path(), target);
         LOG.info("Template kopiert: {} → AppData", from_path(target.filename()));
     }
 }

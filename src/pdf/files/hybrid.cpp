@@ -161,6 +161,8 @@ HybridPdfEmbedResult embed_attachment(const HybridPdfJob& job)
             = shortened(replace_all(error.what(), from_path(base), from_path(base.filename())));
         log_run("zugferd_hybrid_pdf.embed.failed", 1, seconds(),
             {{"profile", profile}, {"error_type", type_of(error)}, {"error_code", message}});
+        if (dynamic_cast<const std::system_error*>(&error))
+            throw; // it knows why a file cannot be written
         throw PdfPostprocessorError(message);
     }
     return {true, job.output_pdf, job.attachment_name, job.mime_type, relationship, BACKEND,

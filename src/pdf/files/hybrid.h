@@ -39,8 +39,8 @@ struct PdfPostprocessorError : std::runtime_error {
 };
 
 // Makes a hybrid invoice: a copy of the base with the XML as associated file and the metadata that ZUGFeRD
-// and Factur-X ask for. Other attachments of the base stay. Throws PdfPostprocessorError; an earlier output
-// file is then untouched.
+// and Factur-X ask for. Other attachments of the base stay. Throws PdfPostprocessorError, or
+// std::system_error when the output cannot be written; an earlier one is then untouched.
 HybridPdfEmbedResult embed_attachment(const HybridPdfJob& job);
 
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "pdf/render/attachment_files.h"
 #include "pdf/render/foreign_pdf.h"
@@ -88,17 +89,20 @@ fs::path free_name(const fs::path& folder, const fs::path& name)
     return candidate;
 }
 
-std::string copy_file(const AttachmentFile& file, const fs::path& folder, const char* step)
+// Answers its line in the list of copies.
+std::string copy_file(const AttachmentFile& file, const fs::path& folder)
 {
+    fs::create_directories(folder);
     const auto target = free_name(folder, file.path.filename());
-    auto line = fmt::format("{} -> {}", from_path(file.path), from_path(target));
-    try {
-        platform::copy_file_with_time(file.path, target);
-    } catch (const std::exception& error) {
-        LOG.warning("{} copy failed: {} ({})", step, line, error.what());
-        return {};
-    }
-    return line;
+    platform::copy_file_with_time(file.path, target);
+    return fmt::format("{} -> {}", from_path(file.path), from_path(target));
+}
+
+// The system's reason is one that the user can mend, such as a full disk.
+std::string with_reason(const std::string& name, const std::exception& error)
+{
+    const auto* of_system = dynamic_cast<const std::system_error*>(&error);
+    return of_system ? fmt::format("{} ({})", name, describe_system_error(of_system->code())) : name;
 }
 
 }
@@ -125,7 +129,7 @@ MissingAttachments merge_pdf_attachments(const Json& attachments, const fs::path
         LOG.error("PDF merge failed: {}", error.what());
         missing.clear();
         for (const auto& file : attachment_files(attachments))
-            missing.push_back(name_of(file));
+            missing.push_back(with_reason(name_of(file), error));
     }
     return missing;
 }
@@ -136,25 +140,23 @@ MissingAttachments export_separate_attachments(const Json& attachments, const fs
     if (attachment_mode(attachments) != "SEPARATE")
         return missing;
     const auto* step = target.extension() == ".xml" ? "[XML-ATTACH]" : "[PDF-SEPARATE]";
-    try {
-        const auto folder = platform::absolute_path(target).parent_path()
-            / to_path(from_path(target.stem()) + "_attachments");
-        fs::create_directories(folder);
-        std::vector<std::string> copies;
-        for (const auto& file : existing_files(attachments, target, missing, step)) {
-            if (auto line = copy_file(file, folder, step); !line.empty())
-                copies.push_back(std::move(line));
-            else
-                missing.push_back(name_of(file));
+    const auto folder
+        = platform::absolute_path(target).parent_path() / to_path(from_path(target.stem()) + "_attachments");
+    std::vector<std::string> copies;
+    for (const auto& file : existing_files(attachments, target, missing, step))
+        try {
+            copies.push_back(copy_file(file, folder));
+        } catch (const std::exception& error) {
+            LOG.warning("{} copy failed: {} ({})", step, from_path(file.path), error.what());
+            missing.push_back(with_reason(name_of(file), error));
         }
+    try {
         if (!copies.empty())
             platform::write_file_atomic(folder / "attachments_manifest.txt", join(copies, "\n"));
-        LOG.info("{} copied={} dir={}", step, copies.size(), from_path(folder));
     } catch (const std::exception& error) {
-        LOG.error("{} error: {}", step, error.what());
-        for (const auto& file : attachment_files(attachments))
-            missing.push_back(name_of(file));
+        LOG.warning("{} no list of the copies: {}", step, error.what());
     }
+    LOG.info("{} copied={} dir={}", step, copies.size(), from_path(folder));
     return missing;
 }
 

@@ -9,7 +9,8 @@
 
 namespace orvedo::pdf {
 
-// The names of attached files that did not reach the output: the user must be told.
+// The names of attached files that did not reach the output, with what the system says: the user must be
+// told.
 using MissingAttachments = std::vector<std::string>;
 
 // Appends the pages of attached PDF files in the mode MERGE. A file that cannot be read is left out; when the

@@ -1,6 +1,7 @@
 #include "sales/files/artifact_migration.h"
 
 #include "database/connection.h"
+#include "database/failure_text.h"
 #include "foundation/files/file_copy.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -130,6 +131,7 @@ private:
             ++report_.migrated;
         } catch (const std::exception& error) {
             fail(entry, error.what(), {{"target_rel", entry.target_rel}});
+            report_.failure = text_or(report_.failure, database::describe_failure(error));
         }
     }
 
@@ -229,6 +231,7 @@ ArtifactMigrationReport migrate_db_linked_artifacts_to_shared_root(
     } catch (const std::exception& error) {
         report.errors.push_back({{"critical", error.what()}});
         report.entries.push_back({"", "", "", "", "error", "", error.what()});
+        report.failure = text_or(report.failure, database::describe_failure(error));
     }
     report.report_json_path = write_report(report, "json", to_pretty_json(to_json(report)));
     report.report_csv_path = write_report(report, "csv", to_csv(report.entries));

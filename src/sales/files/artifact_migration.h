@@ -31,6 +31,7 @@ struct ArtifactMigrationReport {
     int skipped = 0; // already there with the same content
     Json missing = Json::array();
     Json errors = Json::array();
+    std::string failure; // why the first file was not copied, in words for the user
     std::vector<std::string> warnings;
     std::vector<ArtifactMigrationEntry> entries;
     std::optional<std::filesystem::path> report_json_path;

@@ -2,6 +2,7 @@
 
 #include "database/audit.h"
 #include "database/connection.h"
+#include "database/failure_text.h"
 #include "database/write_permit.h"
 #include "foundation/event_log.h"
 #include "foundation/files/file_copy.h"
@@ -450,7 +451,7 @@ ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::st
         try {
             result = store(record, file, digest, former);
         } catch (const std::exception& error) {
-            result = failed(error_code_of(error), error.what());
+            result = failed(error_code_of(error), database::describe_failure(error));
         }
     log_registration(record, result);
     return result;

@@ -93,6 +93,13 @@ void DocumentFiles::write(const std::string& doc_type, const std::string& doc_id
     write_json_file(file(doc_type, doc_id), snapshot);
 }
 
+void DocumentFiles::set_aside(const std::string& doc_type, const std::string& doc_id, const Json& other) const
+{
+    const auto version = short_hash(text_or(text_at(other, "meta.snapshot_id"), other.dump()));
+    platform::rename_path(file(doc_type, doc_id),
+        folder(doc_type) / to_path(sanitize_doc_id(doc_id) + "~" + version + ".json"));
+}
+
 bool DocumentFiles::exists(const std::string& doc_type, const std::string& doc_id) const
 {
     return std::filesystem::exists(file(doc_type, doc_id));

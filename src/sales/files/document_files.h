@@ -34,6 +34,8 @@ public:
     std::filesystem::path links_file() const { return root_ / "document_links.json"; }
     // Throws std::system_error.
     void write(const std::string& doc_type, const std::string& doc_id, const Json& snapshot) const;
+    // What lies there is another document with that number: it stays beside the one that is written next.
+    void set_aside(const std::string& doc_type, const std::string& doc_id, const Json& other) const;
     bool exists(const std::string& doc_type, const std::string& doc_id) const;
     std::optional<Json> read(const std::string& doc_type, const std::string& doc_id) const;
     // The same, and also a document whose id has the same safe form, under whichever file name.

@@ -1,5 +1,6 @@
 #include "sales/files/team_checkout_journal.h"
 
+#include "database/failure_text.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
@@ -67,7 +68,7 @@ StagedAttachment TeamCheckoutJournal::stage_attachment(
                     source, folder, invoice_ref, team_checkout::with_digest(file_name, *digest));
         return staged;
     } catch (const std::exception& error) {
-        return {.error = error.what()};
+        return {.error = database::describe_failure(error)};
     }
 }
 

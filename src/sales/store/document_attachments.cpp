@@ -13,6 +13,7 @@
 #include "platform/identity.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
+#include "sales/files/stored_name.h"
 #include "sales/store/document_reader.h"
 
 #include <fmt/format.h>
@@ -20,31 +21,6 @@
 namespace orvedo::sales {
 
 namespace {
-
-std::string stored_extension(const std::filesystem::path& source)
-{
-    constexpr size_t LONGEST = 16;
-    const auto extension = to_lower(from_path(source.extension()));
-    return to_code_points(extension).size() > LONGEST ? "" : extension;
-}
-
-// What a person recognises of the file's name, safe for every file system. Windows allows 260 characters for
-// the whole path, and a team checkout's folders take most of them.
-std::string stored_stem(const std::filesystem::path& source)
-{
-    std::u32string stem;
-    for (const char32_t letter : to_code_points(from_path(source.stem()))) {
-        const bool reserved = std::u32string_view(U"\\/:*?\"<>|").find(letter) != std::u32string_view::npos;
-        if (!reserved || stem.empty() || stem.back() != U'_')
-            stem += reserved ? U'_' : letter;
-    }
-    const auto collapsed = to_code_points(collapse_blanks(from_code_points(stem)));
-    const auto begin = collapsed.find_first_not_of(U" .");
-    if (begin == collapsed.npos)
-        return "attachment";
-    const auto end = collapsed.find_last_not_of(U" .");
-    return first_characters(from_code_points(collapsed.substr(begin, end + 1 - begin)), 60);
-}
 
 DocumentAttachment attachment_from(const Json& record, const std::filesystem::path& root)
 {

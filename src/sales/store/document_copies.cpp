@@ -102,10 +102,13 @@ void settle_copy(
     SQLite::Database& db, const DocumentFiles& files, const std::string& type, const std::string& id)
 {
     const auto stored = read_document(db, type, id);
+    const auto copy = files.read(type, id);
     const bool has_copy = type == DocumentType::INVOICE || files.exists(type, id);
-    if (!stored || stored->snapshot.is_null() || !has_copy || files.read(type, id) == stored->snapshot
+    if (!stored || stored->snapshot.is_null() || !has_copy || copy == stored->snapshot
         || find_issued_copy(db, files, type, id))
         return;
+    if (copy && is_another_invoice(type, *copy, stored))
+        files.set_aside(type, id, *copy);
     files.write(type, id, stored->snapshot);
     LOG.info("Copy of {} written anew", short_document_id(id));
 }
@@ -165,6 +168,13 @@ bool is_known(const std::optional<StoredDocument>& stored, const Json& issued)
     return !is_draft(stored->status)
         && (text_at(stored->snapshot, "meta.snapshot_id") == text_at(issued, "meta.snapshot_id")
             || same_contents(stored->snapshot, issued));
+}
+
+bool is_another_invoice(
+    const std::string& type, const Json& copy, const std::optional<StoredDocument>& stored)
+{
+    return type == DocumentType::INVOICE && is_issued(normalize_status(document_status(copy)))
+        && !is_known(stored, copy);
 }
 
 void settle_copies(const SalesRepository& repository)

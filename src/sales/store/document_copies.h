@@ -35,6 +35,9 @@ std::optional<Json> find_issued_elsewhere(
 // Whether this is the invoice that is stored under its number, whatever its status is today: else there is
 // none, a draft, or one that another computer has issued. Nobody can change more of an issued one.
 bool is_known(const std::optional<StoredDocument>& stored, const Json& issued);
+// The copy is of an invoice that a customer has in hand, and nothing else knows that one.
+bool is_another_invoice(
+    const std::string& type, const Json& copy, const std::optional<StoredDocument>& stored);
 
 // Writes the copies anew of documents that have changed since the last start. Not when another database has
 // taken the place of the one they belong to: the user decides which versions count (find_newer_copies).

@@ -232,7 +232,7 @@ std::optional<StoredDocument> SalesRepository::store(
         if (options.together_with)
             options.together_with(db, snapshot);
         transaction.commit();
-        copy_to_file(identity, snapshot);
+        copy_to_file(identity, snapshot, previous);
         return previous;
     } catch (const RefusedChange& refusal) {
         LOG.warning("{} {}: {}", type, short_document_id(id), refusal.what());
@@ -290,8 +290,8 @@ std::optional<StoredDocument> SalesRepository::store_in_file(
         files_.add_pending({type, id, {}, snapshot, options.based_on.value_or(stored_version(previous)), {}});
         write_copy(files_, identity, snapshot);
     } catch (const std::system_error& error) {
-        throw StorageError(
-            fmt::format("Das Dokument '{}' konnte nicht gespeichert werden: {}", id, error.what()));
+        throw StorageError(fmt::format(
+            "Das Dokument '{}' konnte nicht gespeichert werden: {}", id, database::describe_failure(error)));
     }
     return previous;
 }
@@ -339,16 +339,21 @@ void SalesRepository::check_approval(const Json& document, const std::string& ne
 }
 
 // The copy is a second safety: the document is stored already, so a failure is only logged.
-void SalesRepository::copy_to_file(const DocumentIdentity& identity, const Json& snapshot) const
+void SalesRepository::copy_to_file(const DocumentIdentity& identity, const Json& snapshot,
+    const std::optional<StoredDocument>& previous) const
 {
-    const bool has_own_table
-        = identity.doc_type == DocumentType::OFFER || identity.doc_type == DocumentType::OC;
+    const auto& [type, id, version, status] = identity;
+    const bool has_own_table = type == DocumentType::OFFER || type == DocumentType::OC;
     try {
-        if (!has_own_table || files_.exists(identity.doc_type, identity.doc_id))
+        // Another computer may have given the number, too: nothing else knows its invoice.
+        const bool was_issued = previous && is_issued(normalize_status(previous->status));
+        if (const auto copy = was_issued ? files_.read(type, id) : std::nullopt;
+            copy && is_another_invoice(type, *copy, previous))
+            files_.set_aside(type, id, *copy);
+        if (!has_own_table || files_.exists(type, id))
             write_copy(files_, identity, snapshot);
     } catch (const std::system_error& error) {
-        LOG.warning(
-            "JSON-Kopie von {} nicht geschrieben: {}", short_document_id(identity.doc_id), error.what());
+        LOG.warning("JSON-Kopie von {} nicht geschrieben: {}", short_document_id(id), error.what());
     }
 }
 

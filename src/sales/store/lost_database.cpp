@@ -39,13 +39,6 @@ bool is_newer(const Json& copy, const std::optional<StoredDocument>& stored)
     return !stored || time_of(copy) > time_of(stored->snapshot);
 }
 
-// Under the number that a customer has in hand.
-bool is_another(const std::string& type, const Json& copy, const std::optional<StoredDocument>& stored)
-{
-    return type == DocumentType::INVOICE && is_issued(normalize_status(document_status(copy)))
-        && !is_known(stored, copy);
-}
-
 // What has got the number of a copy meanwhile. The backup may be that of another company: what it has issued
 // stays. A draft gives way, and the user is asked to save it under another number.
 void make_way(const SalesRepository& repository, const Json& copy, const std::string& id)
@@ -122,7 +115,7 @@ std::vector<Json> find_newer_copies(const SalesRepository& repository)
     for (const auto* type : TYPES)
         for (auto& copy : files.read_all(type))
             if (const auto stored = read_document(db, type, snapshot_primary_id(copy));
-                is_newer(copy, stored) || is_another(type, copy, stored)) {
+                is_newer(copy, stored) || is_another_invoice(type, copy, stored)) {
                 set_path(copy, "meta.doc_type", type);
                 newer.push_back(std::move(copy));
             }

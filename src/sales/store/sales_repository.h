@@ -244,7 +244,8 @@ private:
         const DocumentIdentity& identity, const Json& snapshot, const SaveOptions& options);
     void check_change(const DocumentIdentity& identity, const std::optional<StoredDocument>& previous,
         const SaveOptions& options) const;
-    void copy_to_file(const DocumentIdentity& identity, const Json& snapshot) const;
+    void copy_to_file(const DocumentIdentity& identity, const Json& snapshot,
+        const std::optional<StoredDocument>& previous) const;
     bool remove_stored(const std::string& doc_type, const std::string& doc_id,
         const std::function<void(SQLite::Database& db)>& together_with = {});
     void take_over_pending();

@@ -1,5 +1,6 @@
 #include "sales/store/save_coordinator.h"
 
+#include "database/failure_text.h"
 #include "foundation/log.h"
 
 namespace orvedo::sales {
@@ -55,7 +56,7 @@ SaveResult SaveCoordinator::save_in(const std::shared_ptr<SalesRepository>& repo
             result.snapshot_id = receipt->snapshot_id;
         }
     } catch (const std::exception& error) {
-        return fail("save_failed", error.what());
+        return fail("save_failed", database::describe_failure(error));
     }
     // Stored in the working copy, but the commit would not carry it over.
     if (const auto issue = repository->journal_error(); result.ok && !issue.code.empty()) {

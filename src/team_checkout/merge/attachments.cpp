@@ -1,6 +1,7 @@
 #include "team_checkout/merge/attachments.h"
 
 #include "database/connection.h"
+#include "database/failure_text.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -103,7 +104,7 @@ void noting_errors(
         work();
     } catch (const std::exception& error) {
         LOG.error("Fehler bei Migration von {}: {}", id, error.what());
-        report.errors.push_back({id, filename, error.what()});
+        report.errors.push_back({id, filename, database::describe_failure(error)});
     }
 }
 
@@ -263,7 +264,7 @@ AttachmentMigrationReport migrate_external_attachments(
             migrate_named(db, files, source_dir, target_db_dir, report);
     } catch (const std::exception& error) {
         LOG.error("Kritischer Fehler bei Attachment Migration: {}", error.what());
-        report.errors.push_back({"", "", error.what()});
+        report.errors.push_back({"", "", database::describe_failure(error)});
     }
     if (report.total_found > 0)
         write_report(report, target_db_path, stamp);

@@ -1,6 +1,7 @@
 #include "team_checkout/state/dirty_journal.h"
 
 #include "database/connection.h"
+#include "database/failure_text.h"
 #include "database/rows.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
@@ -297,7 +298,7 @@ auto guarded(Work work, Failed failed) -> decltype(work())
         return work();
     } catch (const std::exception& error) {
         LOG.warning("{}", error.what());
-        return failed(error.what());
+        return failed(database::describe_failure(error).c_str());
     }
 }
 

@@ -175,11 +175,11 @@ private:
                     this);
             if (report.failures() > 0
                 && !notify_confirm("Nicht alle Dateien kopiert",
-                    QString("%1 Dateien konnten nicht kopiert werden. Erneut versuchen kopiert nur, was noch "
-                            "fehlt.\n\n"
+                    QString("%1 Dateien konnten nicht kopiert werden. %2\n\n"
+                            "Erneut versuchen kopiert nur, was noch fehlt.\n\n"
                             "Trotzdem auf die Team-Datenbank umstellen?")
-                        .arg(report.failures()),
-                    this))
+                        .arg(QString::number(report.failures()), to_qt(report.first_reason())),
+                    this, {.loses_data = true}))
                 return;
             const auto id = database->take_place();
             store_team_database(path);

@@ -1,5 +1,6 @@
 #include "ui/review/received_actions.h"
 
+#include "database/failure_text.h"
 #include "einvoice/incoming/active_content.h"
 #include "foundation/log.h"
 #include "platform/desktop.h"
@@ -32,7 +33,7 @@ void decide(
             *store, document.id, document.is_pdf() ? "incoming_zugferd_single" : "incoming_xrechnung_single");
     } catch (const std::exception& error) {
         LOG.error("{}: {}", from_qt(action), error.what());
-        refusal = std::string("Die Entscheidung wurde nicht gespeichert: ") + error.what();
+        refusal = "Die Entscheidung wurde nicht gespeichert: " + database::describe_failure(error);
     }
     if (!refusal.empty())
         notify_warning(action, to_qt(refusal), window);

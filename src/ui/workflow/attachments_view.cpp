@@ -6,6 +6,7 @@
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/stored_document.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
@@ -257,8 +258,8 @@ void AttachmentsView::upload()
             });
     } catch (const std::exception& error) {
         LOG.error("Anhang nicht hinzugefügt: {}", error.what());
-        notify_error("Upload fehlgeschlagen",
-            to_qt("Anhang konnte nicht hinzugefügt werden:\n" + std::string(error.what())), this);
+        notify_error(
+            "Upload fehlgeschlagen", "Anhang konnte nicht hinzugefügt werden:\n" + reason_of(error), this);
         return;
     }
     on_changed_();
@@ -289,8 +290,8 @@ void AttachmentsView::remove()
         }
     } catch (const std::exception& error) {
         LOG.error("Anhang nicht entfernt: {}", error.what());
-        notify_error("Entfernen fehlgeschlagen",
-            to_qt("Anhang konnte nicht entfernt werden:\n" + std::string(error.what())), this);
+        notify_error(
+            "Entfernen fehlgeschlagen", "Anhang konnte nicht entfernt werden:\n" + reason_of(error), this);
         return;
     }
     on_changed_();

@@ -35,6 +35,9 @@ protected:
 
 TEST_F(BeforeIssuing, NamesWhatCannotBeMendedLater)
 {
+    const auto photos = data_.scratch() / "Fotos.pdf";
+    test::write_text(photos, "%PDF");
+    std::filesystem::resize_file(photos, (36 << 20) + 1);
     const std::pair<Change, const char*> cases[] = {
         {[](auto& form, auto&) { form.del_street = "Am Wall", form.del_city = "Bremen"; },
             "Die Postleitzahl der Lieferadresse fehlt. Bitte im Dokumenteditor unter „Lieferung“ eintragen."},
@@ -49,6 +52,11 @@ TEST_F(BeforeIssuing, NamesWhatCannotBeMendedLater)
          },
             "Es fehlt das Datum der Rechnung, die storniert oder berichtigt wird: „Vorl. RE-Datum“ unter "
             "„Referenzen“."},
+        {[&](auto& form, auto&) {
+             form.attachments_list.push_back(
+                 {{"filename", "Fotos.pdf"}, {"embed_in_xml", true}, {"rel_path", photos.string()}});
+         },
+            "Die Anhänge der E-Rechnung sind zusammen 37 MB groß, möglich sind höchstens 36 MB."},
     };
     for (const auto& [change, sentence] : cases) {
         EXPECT_EQ(fact(change), "") << "a private customer";

@@ -8,6 +8,7 @@
 #include "foundation/program/bundle_pointer.h"
 #include "platform/identity.h"
 #include "support/app_data.h"
+#include "support/small_disk.h"
 
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -100,6 +101,20 @@ TEST_F(KositTest, WhatJavaSaysIsPassedOn)
     EXPECT_NE(result.message.find("UnsupportedClassVersionError"), std::string::npos) << result.message;
     const auto log = test::read_text(get_safe_log_path("validator_backend.log"));
     EXPECT_NE(log.find("UnsupportedClassVersionError"), std::string::npos) << log;
+}
+
+TEST_F(KositTest, AReportThatDoesNotFitOnTheDiskBlamesNoInvoice)
+{
+    const auto reports = app_data.scratch() / "reports";
+    test::on_small_disk(reports, 1, [&] {
+        test::fill_disk(reports);
+        for (const auto* script : {"exit 1", "echo '<rep:report' > \"$out/RE-1-report.xml\""}) {
+            java(script);
+            const auto result = validate_xrechnung(invoice, {.output_dir = reports});
+            EXPECT_EQ(result.status, Status::error);
+            EXPECT_TRUE(result.message.ends_with("Auf dem Laufwerk ist kein Platz mehr.")) << result.message;
+        }
+    });
 }
 
 TEST_F(KositTest, ManyFilesShareARunAndKeepTheirOwnVerdicts)

@@ -6,10 +6,12 @@
 #include "finance/incoming/receipt_changes.h"
 #include "finance/incoming/receipt_history.h"
 #include "foundation/paths.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "platform/file.h"
 #include "sales/files/artifact_store.h"
 #include "support/finance_fixture.h"
+#include "support/small_disk.h"
 
 namespace orvedo::finance {
 namespace {
@@ -85,6 +87,26 @@ TEST_F(ReceiptsTest, NothingStaysOfAReceiptThatCannotBeLinked)
     EXPECT_TRUE(read_receipts(store_).empty());
     auto db = store_.conn();
     EXPECT_EQ(database::query_value(db, "SELECT count(*) FROM artifacts"), 0);
+}
+
+TEST_F(ReceiptsTest, SaysThatADiskIsFull)
+{
+    const auto refusal = [&](const database::SQLiteStore& store) -> std::string {
+        try {
+            return add_receipt(store, file("Foto.jpg", std::string(100'000, 'x')));
+        } catch (const database::StoreError& error) {
+            return error.what();
+        }
+    };
+    test::on_small_disk(get_db_path().parent_path(), 2, [&] {
+        const database::SQLiteStore store(get_db_path());
+        test::fill_disk(get_db_path().parent_path());
+        EXPECT_THAT(refusal(store), HasSubstr("Auf dem Laufwerk der Datenbank ist kein Platz mehr."));
+    });
+    test::on_small_disk(get_artifacts_root(), 1, [&] {
+        test::fill_disk(get_artifacts_root());
+        EXPECT_THAT(refusal(store_), HasSubstr("Auf dem Laufwerk ist kein Platz mehr."));
+    });
 }
 
 TEST_F(ReceiptsTest, StoresOnlyWhatWasTyped)

@@ -1,6 +1,7 @@
 #include "foundation/files/archive.h"
 
 #include "support/app_data.h"
+#include "support/small_disk.h"
 
 #include <gtest/gtest.h>
 #include <zip.h>
@@ -58,6 +59,17 @@ TEST_F(ArchiveTest, NothingStaysOfARefusedArchive)
     test::write_text(zip_path, "no archive");
     EXPECT_EQ(safe_extract_zip(zip_path, target).status, Status::damaged);
     EXPECT_EQ(files(), 0u);
+}
+
+TEST_F(ArchiveTest, NothingStaysOfAnArchiveForWhichTheDiskIsTooSmall)
+{
+    pack({{"a.txt", "a"}, {"b.txt", std::string(2 << 20, 'x')}});
+    test::on_small_disk(target, 1, [&] {
+        const auto refused = safe_extract_zip(zip_path, target);
+        EXPECT_EQ(refused.status, UnzipResult::Status::not_written);
+        EXPECT_EQ(refused.message, "Auf dem Laufwerk ist kein Platz mehr.\n" + target.string());
+        EXPECT_EQ(files(), 0u);
+    });
 }
 
 TEST_F(ArchiveTest, RefusesLinks)

@@ -3,6 +3,7 @@
 #include "foundation/files/common_files.h"
 #include "platform/file.h"
 #include "support/app_data.h"
+#include "support/small_disk.h"
 
 #include <gtest/gtest.h>
 
@@ -21,6 +22,32 @@ TEST(FileCopy, CanBeReadByColleaguesAlsoWhenItsSourceWasPrivate)
     using std::filesystem::perms;
     const auto readable = perms::owner_write | perms::group_read | perms::others_read;
     EXPECT_EQ(std::filesystem::status(target).permissions() & readable, readable);
+}
+
+// The first photo that no longer fits is easily taken for stored, though its end is missing.
+TEST(FileCopy, OnAFullDiskIsWholeOrNotThere)
+{
+    const test::TemporaryAppData data;
+    const auto photos = data.scratch() / "photos";
+    test::write_text(photos / "1.jpg", std::string(3 << 20, 'x'));
+    const auto disk = data.scratch() / "disk";
+    test::on_small_disk(disk, 4, [&] {
+        const auto refused = [&](const std::function<void()>& copy) {
+            try {
+                copy();
+                return false;
+            } catch (const std::system_error& error) {
+                return error.code() == std::errc::no_space_on_device;
+            }
+        };
+        copy_file_atomic(photos / "1.jpg", disk / "1.jpg");
+        for (const bool is_full : {false, true}) { // room for a part, or for nothing
+            if (is_full)
+                test::fill_disk(disk);
+            EXPECT_TRUE(refused([&] { copy_file_atomic(photos / "1.jpg", disk / "2.jpg"); })) << is_full;
+            EXPECT_TRUE(refused([&] { platform::copy_folder(photos, disk / "all"); })) << is_full;
+        }
+    });
 }
 
 TEST(CommonFiles, SayWhetherItWorked)

@@ -2,6 +2,7 @@
 #include "foundation/files/xlsx_writer.h"
 #include "foundation/files/zip_writer.h"
 #include "support/app_data.h"
+#include "support/small_disk.h"
 
 #include <gmock/gmock.h>
 
@@ -124,6 +125,40 @@ TEST_F(XlsxTest, WritesTextsThatStayTexts)
     EXPECT_THAT(rows[1].cells, ElementsAre("=1+1", "12.5"));
     EXPECT_THAT(rows[2].cells, ElementsAre("zwei\nZeilen & <mehr>", "100"));
     EXPECT_EQ(rows[3].cells.front().size(), 32'767u);
+}
+
+// The sheet is collected in a temporary file, whose disk may be another one.
+TEST_F(XlsxTest, AFullDiskLeavesTheOlderList)
+{
+    const auto disk = app_data.scratch() / "disk";
+    const auto write_rows = [](const std::filesystem::path& target, int rows) {
+        XlsxWriter xlsx(target, "Kunden", {"", "Name"});
+        for (int row = 0; row < rows; ++row)
+            xlsx.add_row({double(row), row % 2 == 0 ? "" : std::to_string(row * 7919)});
+        xlsx.add_row({"", ""});
+        xlsx.finish();
+    };
+    const auto refusal = [&](const std::filesystem::path& target, int rows) -> std::string {
+        try {
+            write_rows(target, rows);
+        } catch (const XlsxWriteError& error) {
+            return error.what();
+        }
+        return "written";
+    };
+    test::on_small_disk(disk, 1, [&] {
+        write_rows(disk / "Kunden.xlsx", 2);
+        const auto filler = test::fill_disk(disk);
+        EXPECT_THAT(
+            refusal(disk / "Kunden.xlsx", 9), testing::EndsWith("Auf dem Laufwerk ist kein Platz mehr."));
+        EXPECT_EQ(read_xlsx(disk / "Kunden.xlsx").size(), 3u);
+
+        std::filesystem::remove(filler);
+        setenv("TMPDIR", disk.c_str(), 1);
+        write_rows(path, 2);
+        EXPECT_THAT(refusal(path, 60'000), testing::EndsWith("für temporäre Dateien ist kein Platz mehr."));
+        EXPECT_EQ(read_xlsx(path).size(), 3u);
+    });
 }
 
 }

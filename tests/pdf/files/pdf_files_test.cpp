@@ -5,6 +5,7 @@
 #include "pdf/render/pdf_merge.h"
 
 #include "support/app_data.h"
+#include "support/small_disk.h"
 
 #include <gmock/gmock.h>
 #include <qpdf/QPDFEmbeddedFileDocumentHelper.hh>
@@ -89,6 +90,14 @@ TEST_F(PdfFiles, CopiesSeparateAttachmentsBesideTheDocument)
     EXPECT_EQ(test::read_text(folder / "plan__2.txt"), "plan");
     EXPECT_EQ(test::read_text(folder / "attachments_manifest.txt"),
         plan.string() + " -> " + (folder / "plan__2.txt").string());
+
+    const auto disk = data_.scratch() / "disk";
+    test::on_small_disk(disk, 1, [&] {
+        test::fill_disk(disk);
+        EXPECT_THAT(export_separate_attachments(attachments, disk / "RE-1.pdf"),
+            ElementsAre("missing.txt", "plan.txt (Auf dem Laufwerk ist kein Platz mehr.)"));
+        EXPECT_FALSE(fs::exists(disk / "RE-1_attachments/plan.txt"));
+    });
 }
 
 TEST_F(PdfFiles, ClearsInterpolationWithoutTouchingEarlierBytes)

@@ -206,8 +206,7 @@ TEST_F(WindowsTest, MakesACopyOfAReadOnlyFileWritable)
     write_file_atomic(source, "%PDF");
     SetFileAttributesW(source.c_str(), FILE_ATTRIBUTE_READONLY);
     const auto copy = folder_ / L"copy.pdf";
-    fs::copy_file(source, copy);
-    make_writable(copy);
+    copy_file_with_time(source, copy);
     write_file_atomic(copy, "changed");
     EXPECT_EQ(read_file(copy).text, "changed");
 }

@@ -145,6 +145,9 @@ TEST_F(ArtifactStore, SaysWhyNothingWasStored)
     EXPECT_EQ(register_artifact("v", KIND_PDF, "", data_.scratch() / "none").error_code, "source_missing");
     execute("DROP TABLE artifacts");
     EXPECT_EQ(register_artifact("v", KIND_PDF, "", file("x")).error_code, "db_error");
+    test::write_text(repository_.db_path(), std::string(4096, 'x'));
+    EXPECT_THAT(
+        register_artifact("v", KIND_PDF, "", file("x")).error, testing::StartsWith("Die Datenbank ist "));
 }
 
 TEST_F(ArtifactStore, AnswersFlagsForAWholeList)

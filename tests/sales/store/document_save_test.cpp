@@ -25,6 +25,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
+using testing::UnorderedElementsAre;
 
 class DocumentSave : public RepositoryTest { };
 
@@ -392,6 +393,17 @@ TEST_F(DocumentSave, TwoComputersHaveGivenOneNumberBeforeABackupReplacesTheDatab
     const auto kept = recovery_copies(repository_);
     ASSERT_THAT(kept, SizeIs(1)) << "the draft needs another number";
     EXPECT_EQ(text_at(kept[0].snapshot, "buyer.name"), "Schulze");
+
+    auto paid = *repository_.load_document("INVOICE", "RE-1");
+    set_status(paid, "ARCHIVED");
+    repository_.save_document_snapshot(paid, {.changes_status = true});
+    copies.write("INVOICE", "RE-1", issued("RE-1", "FINAL", "Koch", "2026-03-01"));
+    settle_copies(repository_); // the next start
+    EXPECT_EQ(text_at(*copies.read("INVOICE", "RE-1"), "buyer.name"), "Schulze");
+    std::vector<std::string> left;
+    for (const auto& copy : find_newer_copies(repository_))
+        left.push_back(text_at(copy, "buyer.name"));
+    EXPECT_THAT(left, UnorderedElementsAre("Müller", "Koch")) << "nothing else knows their invoices";
 }
 
 // Neither in a team's new database nor on a new computer: only the audit trail goes along.

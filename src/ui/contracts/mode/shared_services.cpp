@@ -1,5 +1,6 @@
 #include "ui/contracts/mode/shared_services.h"
 
+#include "database/failure_text.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "ui/contracts/mode/operating_mode.h"
@@ -76,7 +77,7 @@ void SharedServices::reset_shared_read_cache(std::function<void(const Reset&)> d
         },
         [done](const std::exception& e) {
             LOG.warning("Shared cache reset fehlgeschlagen: {}", e.what());
-            done({false, std::string("Reset fehlgeschlagen: ") + e.what()});
+            done({false, "Reset fehlgeschlagen: " + database::describe_failure(e)});
         });
 }
 

@@ -3,6 +3,7 @@
 #include "foundation/log.h"
 #include "pdf/export/attachment_store.h"
 #include "ui/contracts/open_document.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
@@ -119,7 +120,8 @@ void AttachmentsTab::add_attachment()
         warn_before_merge(entry);
     } catch (const std::exception& error) {
         LOG.error("Anhang nicht übernommen: {}", error.what());
-        notify_error("Fehler", "Der Anhang konnte nicht übernommen werden:\n" + path, this);
+        notify_error("Fehler",
+            "Der Anhang konnte nicht übernommen werden:\n" + path + "\n\n" + reason_of(error), this);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "foundation/log.h"
 #include "pdf/export/attachment_store.h"
 #include "sales/form/form_load.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -91,7 +92,8 @@ std::optional<Json> AttachmentsCard::choose_file()
         return item;
     } catch (const std::exception& error) {
         LOG.error("Anhang nicht übernommen: {}", error.what());
-        notify_error("Fehler", "Der Anhang konnte nicht übernommen werden:\n" + path, this);
+        notify_error("Fehler",
+            "Der Anhang konnte nicht übernommen werden:\n" + path + "\n\n" + reason_of(error), this);
         return {};
     }
 }

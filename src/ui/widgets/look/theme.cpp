@@ -267,7 +267,7 @@ void copy_to_current(const fs::path& folder)
 
     fs::remove_all(current / "icons");
     if (fs::is_directory(folder / "icons"))
-        fs::copy(folder / "icons", current / "icons", fs::copy_options::recursive);
+        platform::copy_folder(folder / "icons", current / "icons");
 }
 
 // True when the folder is there; otherwise what `set_theme` answers.
