@@ -2,6 +2,7 @@
 
 #include "einvoice/mapping/document_mapping.h"
 #include "foundation/event_log.h"
+#include "foundation/files/work_folder.h"
 #include "foundation/hash.h"
 #include "foundation/json_file.h"
 #include "foundation/numbers.h"
@@ -176,13 +177,11 @@ Json to_attachment(const einvoice::SupportingDocument& document)
 {
     if (!document.is_embedded())
         return {{"uri", document.location}, {"description", document.description}};
-    const auto folder = get_data_dir() / "tmp" / to_path(to_hex(random_bytes(4)));
+    const WorkFolder folder(get_data_dir() / "tmp" / to_path(to_hex(random_bytes(4))));
     const auto file
-        = folder / to_path(safe_segment(text_or(document.filename, document.reference), "Anhang"));
+        = folder.path() / to_path(safe_segment(text_or(document.filename, document.reference), "Anhang"));
     platform::write_file_atomic(file, document.content, platform::Access::owner_only);
     auto item = pdf::keep_attachment(file);
-    std::error_code ignored;
-    std::filesystem::remove_all(folder, ignored);
     item["description"] = document.description;
     item[sales::EMBED_IN_XML] = true;
     return item;

@@ -1,5 +1,7 @@
 #include "ui/multiuser/setup_assistant.h"
 
+#include "sales/files/artifact_store.h"
+#include "sales/store/sales_repository.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -52,4 +54,40 @@ TEST_F(TeamJoin, TheNewDatabaseLiesInTheFolderThatIsNamed)
     open_team_creation(nullptr, [] {});
     EXPECT_TRUE(std::filesystem::exists(folder / "Orvedo_Shared_DB.db"));
     EXPECT_TRUE(std::filesystem::exists(folder / "Angebot.docx"));
+}
+
+TEST_F(TeamJoin, EnterKeepsTheLocalDatabaseWhenFilesWereNotCopied)
+{
+    const auto share = data_.scratch() / "Firma";
+    orvedo::test::write_text(data_.scratch() / "RE-1.pdf", "%PDF");
+    const sales::SalesRepository local;
+    ASSERT_TRUE(sales::register_artifact("v", sales::KIND_PDF, "INVOICE", data_.scratch() / "RE-1.pdf").ok);
+    orvedo::test::write_text(share / "artifacts", "no folder");
+
+    QString question;
+    QTimer answer;
+    QObject::connect(&answer, &QTimer::timeout, &answer, [&] {
+        auto* dialog = QApplication::activeModalWidget();
+        if (!dialog || !dialog->findChild<QPushButton*>("message_cancel"))
+            return;
+        answer.stop();
+        for (const auto* label : dialog->findChildren<QLabel*>())
+            question += label->text();
+        QTest::keyClick(dialog, Qt::Key_Return);
+    });
+    QTimer::singleShot(0, [&] {
+        auto& dialog = *QApplication::activeModalWidget();
+        auto* next = child<QPushButton>(dialog, "next");
+        next->click();
+        child<QLineEdit>(dialog, "path")->setText(to_qt(share / "team.db"));
+        answer.start(10);
+        next->click();
+        child<QPushButton>(dialog, "cancel")->click();
+    });
+    bool moved = false;
+    open_team_creation(nullptr, [&] { moved = true; });
+    EXPECT_TRUE(question.contains("1 Dateien konnten nicht kopiert werden. Der Ordner ist keiner."))
+        << question.toStdString();
+    EXPECT_FALSE(moved);
+    EXPECT_FALSE(std::filesystem::exists(share / "team.db"));
 }

@@ -7,6 +7,7 @@
 #include "ui/einvoice/tools/join_files.h"
 #include "ui/einvoice/tools/pack_texts.h"
 #include "ui/einvoice/tools/tool_window.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
@@ -204,7 +205,7 @@ void ZugferdPackManagerWindow::activate_selected()
         notify_error("Aktivierung fehlgeschlagen",
             "Pack konnte nicht aktiviert werden.\nWas kann ich tun? Bitte Auswahl prüfen und ggf. Pack neu "
             "laden.\n\n"
-                + to_qt(error.what()),
+                + reason_of(error),
             this);
     }
 }
