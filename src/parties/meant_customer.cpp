@@ -3,6 +3,7 @@
 #include "foundation/text.h"
 
 #include <algorithm>
+#include <functional>
 #include <span>
 
 namespace orvedo::parties {
@@ -79,9 +80,9 @@ private:
     Customer* find_fitting()
     {
         prefer(&Search::has_department);
-        const auto count = known_.size();
-        if (!prefer(&Search::is_reached_there) && prefer(&Search::is_reached) && known_.size() < count)
-            return nullptr; // his address says one, his telephone another
+        const auto all = known_.size();
+        if (!prefer(&Search::is_reached_there) && prefer(&Search::is_reached) && known_.size() < all)
+            return nullptr; // the address says one, the telephone another
         if (are_one(known_) != false)
             prefer(&Search::is_active);
         prefer(&Search::has_had_number);

@@ -66,9 +66,11 @@ std::vector<std::string> look_for_duplicates(Look look)
 
 bool is_same_customer(const Customer* before, const Customer& customer)
 {
-    return before
-        && (trimmed(before->customer_number).empty() || before->customer_number == customer.customer_number
-            || equals_ignoring_case(trimmed(before->name), trimmed(customer.name)));
+    if (!before || trimmed(before->customer_number).empty()
+        || before->customer_number == customer.customer_number)
+        return before != nullptr;
+    const auto was = key_of(*before), is = key_of(customer);
+    return equals_ignoring_case(was.name, is.name) && is_same_address(was, is);
 }
 
 std::string save_contact(const database::SQLiteStore& store, const Customer* before, const Customer& customer)

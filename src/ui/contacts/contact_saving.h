@@ -7,7 +7,8 @@
 // Storing what the contact dialogs return.
 namespace orvedo::ui {
 
-// Whether it is still the customer who was opened: with his first number, or another one and the same name.
+// Whether it is still the customer who was opened. With another number he is, unless his name or address is
+// another one, too: then he was taken as a pattern for the next.
 bool is_same_customer(const parties::Customer* before, const parties::Customer& customer);
 
 // The contact before it was edited, none for a new one. The answer is empty when the contact is stored, else

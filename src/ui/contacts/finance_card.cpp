@@ -116,9 +116,10 @@ void FinanceCard::show_contact(const Contact* contact, FiguresState state, const
         return;
     }
     const bool is_customer = contact->customer() != nullptr;
-    name_->setText(to_qt(fmt::format("{} {} ({})",
+    const auto number = trimmed(contact->number());
+    name_->setText(to_qt(fmt::format("{} {}{}",
         is_customer ? text("card.customer", "Customer") : text("card.vendor", "Vendor"), contact->name(),
-        trimmed(contact->number()))));
+        number.empty() ? "" : " (" + number + ")")));
     name_->setToolTip(name_->text());
     message_->setText(
         state == FiguresState::failed ? "Finanzwerte sind nicht verfügbar." : "Finanzwerte werden geladen …");
