@@ -23,6 +23,7 @@
 #include <QLineEdit>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QShortcut>
 #include <QTimer>
 #include <QVBoxLayout>
 #include <atomic>
@@ -48,7 +49,17 @@ protected:
         choices->setCurrentText(QString::fromUtf8(entry));
         emit choices->activated(choices->currentIndex());
     }
+    // As the keyboard does, wherever the focus is; a control character with Ctrl.
+    static void type(QWidget& window, QChar key)
+    {
+        const bool is_control = key < ' ' && key != '\t';
+        QTest::sendKeyEvent(QTest::Click, window.windowHandle(),
+            key == '\t' ? Qt::Key_Tab : Qt::Key(is_control ? key.unicode() + '@' : key.toUpper().unicode()),
+            key, is_control ? Qt::ControlModifier : Qt::NoModifier);
+    }
 };
+
+constexpr QChar CTRL_S(0x13);
 
 }
 
@@ -256,12 +267,6 @@ TEST_F(Dialogs, TheWindowGoesOnDuringShortWork)
 
 TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
 {
-    const auto type = [](QWidget& window, QChar key) {
-        const bool is_control = key < ' ' && key != '\t';
-        QTest::sendKeyEvent(QTest::Click, window.windowHandle(),
-            key == '\t' ? Qt::Key_Tab : Qt::Key(is_control ? key.unicode() + '@' : key.toUpper().unicode()),
-            key, is_control ? Qt::ControlModifier : Qt::NoModifier);
-    };
     const auto ask = [&](QLineEdit& name) {
         QDialog question(name.window());
         QPushButton yes(&question);
@@ -284,6 +289,19 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
         login.exec();
         EXPECT_EQ(password.text(), "x");
     };
+    const auto ask_name = [&](QLineEdit& name) {
+        QDialog save_as(name.window());
+        QLineEdit proposed("Neumann", &save_as);
+        proposed.selectAll();
+        QTimer::singleShot(20, &save_as, [&] { type(save_as, 's'); });
+        QTimer::singleShot(400, &save_as, [&] {
+            EXPECT_EQ(proposed.text(), "Neumann") << "nobody had read it";
+            type(save_as, 'x');
+            save_as.reject();
+        });
+        save_as.exec();
+        EXPECT_EQ(proposed.text(), "x");
+    };
     const struct {
         const char* typed; // "|" is a click into the next field
         std::function<void(QLineEdit& name)> follow;
@@ -292,7 +310,8 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
     } cases[] = {{"nhaus ß\x13!\tUlm", {}, "Bahnhaus ß!", "Ulm"}, {"nhof|Ulm", {}, "Bahnhof", ""},
         {"nhof", [](QLineEdit& name) { name.clear(); }, "", ""},
         {"nhof", [](QLineEdit& name) { name.nextInFocusChain()->setFocus(); }, "Bah", ""},
-        {"nhof", ask, "Bahnhofs ", ""}, {"nhof", ask_password, "Bahnhof", ""}};
+        {"nhof", ask, "Bahnhofs ", ""}, {"nhof", ask_password, "Bahnhof", ""},
+        {"nhof", ask_name, "Bahnhofs", ""}};
     for (const auto& [typed, follow, name_after, town_after] : cases) {
         QWidget window;
         auto* column = new QVBoxLayout(&window);
@@ -326,12 +345,45 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
         window.show();
         ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
         name->setFocus();
-        type(window, QChar(0x13)); // Ctrl+S
+        type(window, CTRL_S);
         ASSERT_TRUE(QTest::qWaitFor([&] { return saved > 0; }));
         QTest::qWait(50);
         EXPECT_EQ(name->text(), name_after) << typed;
         EXPECT_EQ(town->text(), town_after) << typed;
         EXPECT_EQ(saved, 1);
+    }
+}
+
+TEST_F(Dialogs, WhoSavesInTheMiddleOfAWordMeansTheWholeWord)
+{
+    const struct {
+        const char* typed;
+        int rest_ms; // between two letters
+        const char* saved;
+    } cases[] = {{"Bah\x13nhof", 100, "Bahnhof"}, {"Bah\x13nhof", 400, "Bahnhof"}, {"Bah\x13\x13\tUlm", 50, "BahUlm"},
+        {"Bah\x13\x10nhof", 20, "Bah, printed"}};
+    for (const auto& [typed, rest_ms, expected] : cases) {
+        QWidget window;
+        auto* column = new QVBoxLayout(&window);
+        auto* name = new QLineEdit;
+        auto* town = new QLineEdit;
+        auto* save = new QPushButton;
+        for (QWidget* each : std::initializer_list<QWidget*>{name, town, save})
+            column->addWidget(each);
+        press_on_save_key(save, &window);
+        QString saved;
+        QObject::connect(save, &QPushButton::clicked, [&] { saved += name->text() + town->text(); });
+        QObject::connect(new QShortcut(QKeySequence("Ctrl+P"), &window), &QShortcut::activated,
+            [&] { saved += ", printed"; });
+        window.show();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+        name->setFocus();
+        int place = 0;
+        for (const auto key : QString(typed))
+            QTimer::singleShot(++place * rest_ms, &window, [&window, key] { type(window, key); });
+        QTest::qWait(place * rest_ms);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !saved.isEmpty(); }));
+        EXPECT_EQ(saved, expected);
     }
 }
 

@@ -3,19 +3,25 @@
 #include "ui/widgets/look/form_binding.h"
 
 #include <QApplication>
+#include <QComboBox>
 #include <QDeadlineTimer>
 #include <QKeyEvent>
 #include <QPointer>
 #include <QPushButton>
 #include <QShortcut>
+#include <QTimer>
+#include <algorithm>
+#include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
 
 namespace orvedo::ui {
 
 namespace {
 
-constexpr int PAUSE_MS = 300; // between two letters of one who does not look up
+constexpr int PAUSE_MS = 300; // no shorter one is a pause
+constexpr int LONGEST_PAUSE_MS = 1500; // of one who looks for each key
 
 // Nothing for what is no text field.
 QVariant text_in(const QWidget* field)
@@ -38,7 +44,7 @@ bool means_nothing(const QKeyEvent& key)
 
 bool is_typed_in(const QWidget& field, const QEvent& event)
 {
-    if (event.type() != QEvent::KeyPress)
+    if (event.type() != QEvent::KeyPress && event.type() != QEvent::ShortcutOverride)
         return event.type() == QEvent::InputMethod;
     const auto& key = static_cast<const QKeyEvent&>(event);
     switch (key.key()) {
@@ -52,6 +58,94 @@ bool is_typed_in(const QWidget& field, const QEvent& event)
         return is_text(key);
     }
 }
+
+// Half a word is neither a code nor a date, and no question should come up under the fingers: a save waits
+// until the user pauses, or does anything but type on in the form.
+class Typist final : public QObject {
+public:
+    static Typist& instance()
+    {
+        static QPointer<Typist> typist;
+        if (!typist)
+            typist = new Typist;
+        return *typist;
+    }
+
+    // Longer than he needs for the next letter.
+    int pause() const
+    {
+        return std::clamp(3 * std::min(rests_.first, rests_.second), PAUSE_MS, LONGEST_PAUSE_MS);
+    }
+
+    void let_finish(std::function<void()> save)
+    {
+        constexpr int WAY_BACK_MS = 150; // from Ctrl+S to the letters
+        save_ = std::move(save);
+        pausing_.start(pause() + WAY_BACK_MS);
+        while (save_)
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    }
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        switch (event->type()) {
+        case QEvent::KeyPress:
+            note_rest(static_cast<QKeyEvent&>(*event));
+            [[fallthrough]];
+        case QEvent::ShortcutOverride:
+            return save_ && takes_key(static_cast<QKeyEvent&>(*event));
+        case QEvent::MouseMove: // on his way to a button
+        case QEvent::MouseButtonPress:
+        case QEvent::TouchBegin:
+        case QEvent::Close:
+            begin_save();
+            return false;
+        default:
+            return false;
+        }
+    }
+
+private:
+    Typist() : QObject(qApp)
+    {
+        pausing_.setSingleShot(true);
+        connect(&pausing_, &QTimer::timeout, this, [this] { begin_save(); });
+        qApp->installEventFilter(this);
+    }
+    void note_rest(const QKeyEvent& key)
+    {
+        constexpr int THINKING_MS = 1000;
+        if (!is_text(key))
+            return;
+        const auto rest = int(key.timestamp() - std::exchange(last_letter_, key.timestamp()));
+        if (rest > 0 && rest < THINKING_MS) // one key passes several widgets
+            rests_ = {rests_.second, rest};
+    }
+    bool takes_key(QKeyEvent& key)
+    {
+        const auto* field = QApplication::focusWidget();
+        const bool is_field = text_in(field).isValid() || qobject_cast<const QComboBox*>(field);
+        if (means_nothing(key))
+            key.accept();
+        else if (is_field && is_typed_in(*field, key))
+            pausing_.start(pause());
+        else
+            begin_save();
+        return means_nothing(key);
+    }
+    void begin_save()
+    {
+        pausing_.stop();
+        if (const auto save = std::exchange(save_, {}))
+            save();
+    }
+
+    std::function<void()> save_; // that waits
+    QTimer pausing_;
+    quint64 last_letter_ = 0;
+    std::pair<int, int> rests_{PAUSE_MS / 3, PAUSE_MS / 3}; // before his last two letters
+};
 
 // Lives as long as the save, with all its questions.
 class TypingOn final : public QObject {
@@ -83,7 +177,7 @@ protected:
         case QEvent::MouseButtonPress:
         case QEvent::TouchBegin:
             input_.emplace_back(event->clone());
-            pause_.setRemainingTime(PAUSE_MS);
+            pause_.setRemainingTime(Typist::instance().pause());
             return true;
         case QEvent::ShortcutOverride: // a key that is taken is no shortcut
             event->accept();
@@ -100,11 +194,13 @@ protected:
     }
 
 private:
-    // Nobody answers a question by a space in the middle of a sentence, and no button by a letter.
+    // Nobody answers a question by a space in the middle of a sentence, and no button by a letter. Nor does he
+    // type over a name that is proposed to him; an empty field he may have waited for.
     bool answers_blindly(const QEvent& event) const
     {
-        const auto* focus = QApplication::focusWidget();
-        if (event.type() != QEvent::KeyPress || text_in(focus).isValid())
+        const auto* focus = QApplication::activeModalWidget()->focusWidget();
+        const auto proposed = text_in(focus);
+        if (event.type() != QEvent::KeyPress || (proposed.isValid() && proposed.toString().isEmpty()))
             return false;
         const auto& key = static_cast<const QKeyEvent&>(event);
         const bool is_letter = key.key() != Qt::Key_Space && qobject_cast<const QPushButton*>(focus);
@@ -129,21 +225,26 @@ private:
     const QPointer<QWidget> field_;
     const QVariant text_; // of the field, as it stood
     std::vector<std::unique_ptr<QEvent>> input_;
-    QDeadlineTimer pause_{PAUSE_MS};
+    QDeadlineTimer pause_{Typist::instance().pause()};
 };
 
 }
 
 void press_on_save_key(QPushButton* button, QWidget* form)
 {
+    Typist::instance(); // from now on
     auto* key = new QShortcut(QKeySequence::Save, form);
     key->setContext(Qt::WidgetWithChildrenShortcut);
     QObject::connect(key, &QShortcut::activated, button, [button, form] {
         if (QApplication::activeModalWidget()) // typed twice, it comes when the first has opened a question
             return;
-        finish_typing(*form);
-        const TypingOn typing_on;
-        button->click();
+        Typist::instance().let_finish([button = QPointer(button), form] {
+            if (!button)
+                return;
+            finish_typing(*form);
+            const TypingOn typing_on;
+            button->click();
+        });
     });
 }
 
