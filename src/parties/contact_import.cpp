@@ -139,6 +139,7 @@ bool may_be_one_name(const std::string& one, const std::string& other)
 }
 
 // Two lists may both count from 1. Who was only renamed has kept his address, telephone number or VAT id.
+// Where one side has no address, two others of these that differ tell as much.
 template <class Kind>
 bool is_somebody_else(const typename Kind::Record& stored, const typename Kind::Record& listed)
 {
@@ -150,12 +151,18 @@ bool is_somebody_else(const typename Kind::Record& stored, const typename Kind::
     const bool lives_elsewhere = differ(stored.postcode, listed.postcode)
         || differ(stored.street + " " + stored.house_no, listed.street + " " + listed.house_no)
         || (listed.postcode.empty() && differ(stored.city, listed.city));
-    return lives_elsewhere && !may_be_one_name(stored.name, listed.name)
-        && std::ranges::none_of(Kind::fields(), [&](const auto& field) {
-               const auto own = letters_and_digits(listed.*field.member);
-               return !own.empty() && own == letters_and_digits(stored.*field.member)
-                   && std::ranges::find(HIS_OWN, field.name) != std::end(HIS_OWN);
-           });
+    const auto has_address
+        = [](const auto& record) { return !trimmed(record.street + record.postcode + record.city).empty(); };
+    int kept = 0, changed = 0;
+    for (const auto& field : Kind::fields()) {
+        const auto former = letters_and_digits(stored.*field.member);
+        const auto present = letters_and_digits(listed.*field.member);
+        if (!former.empty() && !present.empty()
+            && std::ranges::find(HIS_OWN, field.name) != std::end(HIS_OWN))
+            ++(former == present ? kept : changed);
+    }
+    const bool is_another = has_address(stored) && has_address(listed) ? lives_elsewhere : changed > 1;
+    return is_another && kept == 0 && !may_be_one_name(stored.name, listed.name);
 }
 
 // Turns the rows of one file into plans.

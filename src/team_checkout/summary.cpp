@@ -50,7 +50,8 @@ void add_state(CheckoutSummary& summary, const Json& state)
     summary.write_blocked = TeamCheckoutStateService::is_write_blocked(state);
     summary.last_commit_status = checkout_code_from(text_at(state, "last_commit_status"));
     const std::pair<std::string CheckoutSummary::*, const char*> texts[]
-        = {{&CheckoutSummary::last_commit_at, "last_commit_at"},
+        = {{&CheckoutSummary::workspace_last_sync_at, "workspace_last_sync_at"},
+            {&CheckoutSummary::last_commit_at, "last_commit_at"},
             {&CheckoutSummary::last_commit_error, "last_commit_error"},
             {&CheckoutSummary::last_error, "last_error"},
             {&CheckoutSummary::last_journal_error, "last_journal_error"},

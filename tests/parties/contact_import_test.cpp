@@ -294,7 +294,7 @@ TEST_F(ContactImportTest, NamesWhoseNumberSomebodyElseHasInTheList)
     const struct {
         const char *stored, *listed; // name, street, postcode and city
         bool is_other = false;
-        const char* phone = "";
+        const char* reached_by = ";"; // mail and telephone
     } cases[] = {
         {"WEG Lindenstraße 12;Tor 1;01067;Dresden", "Otto Berger;Waldweg 3;04109;Leipzig", true},
         {"WEG Weg 1;Weg 1;01067;Dresden", "WEG Weg 12;Weg 12;01067;Dresden", true},
@@ -302,22 +302,28 @@ TEST_F(ContactImportTest, NamesWhoseNumberSomebodyElseHasInTheList)
         {"Otto Berger;;;Dresden", "Eva Löb;;;Leipzig", true},
         {"Alt GmbH;Hauptstr. 5;01067;Dresden", "Neu AG;Hauptstraße 5;01067;Dresden"},
         {"Alt GmbH;Hauptstr. 5;01067;Dresden", "Neu AG;;;"},
-        {"Alt GmbH;Hauptstr. 5;01067;Dresden", "Neu AG;Waldweg 3;04109;Leipzig", false, "0351 / 47-11"},
+        {"Alt GmbH;Hauptstr. 5;01067;Dresden", "Neu AG;Waldweg 3;04109;Leipzig", false, ";0351 / 47-11"},
         {"Meier GmbH;Hauptstr. 5;01067;Dresden", "Meier GmbH;Waldweg 3;04109;Leipzig"},
         {"Meier GmbH;Hauptstr. 5;01067;Dresden", "Meier GmbH & Co. KG;Waldweg 3;04109;Leipzig"},
         {"Müller & Söhne;Hauptstr. 5;01067;Dresden", "MUELLER & SOEHNE;Waldweg 3;04109;Leipzig"},
         {"Schmitt, Eva;Hauptstr. 5;01067;Dresden", "Eva Schmidt;Hauptstr. 5a;01067;Dresden"},
+        {"Otto Berger;Tor 1;01067;Dresden", "Eva Löb;;;", true, "eva@loeb.example;0341 / 815"},
+        {"Otto Berger;;;", "Eva Löb;Weg 7;04109;Leipzig", true, "eva@loeb.example;0341 / 815"},
+        {"Otto Berger;Tor 1;01067;Dresden", "Eva Löb;;;", false, "eva@loeb.example;0351 / 47-11"},
+        {"Otto Berger;Tor 1;01067;Dresden", "Eva Löb;;;", false, "eva@loeb.example;"},
+        {"Otto Berger;Tor 1;01067;Dresden", "O. Berger;;;", false, "otto@neu.example;0341 / 815"},
     };
-    for (const auto& [stored, listed, is_other, phone] : cases) {
+    for (const auto& [stored, listed, is_other, reached_by] : cases) {
         const auto parts = split(stored, ";");
         customers_.upsert_customer({.customer_number = "1",
             .name = parts[0],
             .street = parts[1],
             .postcode = parts[2],
             .city = parts[3],
+            .email = "otto@berger.example",
             .phone = "035147-11"});
         const auto preview = service_.build_preview(
-            {.file_path = customer_file(fmt::format("1;{};;;;;{}\r\n", listed, phone))});
+            {.file_path = customer_file(fmt::format("1;{};;;;{}\r\n", listed, reached_by))});
         EXPECT_EQ(preview.rows.at(0).somebody_else, is_other ? parts[0] : "") << stored << " " << listed;
     }
 }

@@ -120,6 +120,7 @@ struct CheckoutSummary {
     bool working_db_exists = false;
     bool workspace_ready = false;
     std::string workspace_base_fingerprint;
+    std::string workspace_last_sync_at; // when the copy was taken
     bool local_session_available = false; // the program may work on the copy
     bool local_session_writable = false;
 

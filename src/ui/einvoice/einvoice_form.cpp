@@ -625,8 +625,10 @@ void EInvoiceForm::save()
         app_.notify("XRechnung-Datensatz bereits gespeichert.", Notice::info);
     else if (open_ == Open::final_invoice)
         save_additions();
-    else if (auto* editor = app_.document_editor())
+    else if (auto* editor = app_.document_editor()) {
         editor->save();
+        document_changed(); // at once: the next letter brings the whole form back into the document
+    }
 }
 
 void EInvoiceForm::write_output(einvoice::OutputKind kind)

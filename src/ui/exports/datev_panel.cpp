@@ -194,6 +194,15 @@ CompanyChoice DatevPanel::selected_company()
     return {from_qt(company_->currentData().toString()), label == "Alle" ? "" : label};
 }
 
+QString DatevPanel::whose_figures() const
+{
+    if (company_->count() < 2)
+        return {};
+    return company_->currentData().toString().isEmpty()
+        ? "Alle Firmen zusammen. Eine einzelne wählen Sie unter „DATEV-Buchungsdatenexport“."
+        : "Firma: " + company_->currentText();
+}
+
 bool DatevPanel::follows_global() const
 {
     return period_->texts() == followed_ || !period_->texts().is_complete();

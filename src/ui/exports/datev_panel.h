@@ -26,6 +26,8 @@ public:
     void refresh_companies();
     // Among those. Both empty for all companies; with a single one only its name.
     CompanyChoice selected_company();
+    // For a list that doesn't name its company; empty while there is only one.
+    QString whose_figures() const;
     // False when the settings keep the export from starting.
     bool run_preflight();
     // Shows the global period, unless another one was typed here.

@@ -107,8 +107,12 @@ std::vector<ExportAction> payment_list_actions()
 {
     return {{"Banktransaktions-Export", {}, exports::export_bank_transactions, {},
                 "bank_transactions.jsonl zusätzlich erzeugen"},
-        {"Zahlungsabgleich-Export", {}, exports::export_payment_reconciliation},
-        {"Offene-Posten-Export", {}, exports::export_open_items},
+        {"Zahlungsabgleich-Export", {}, exports::export_payment_reconciliation}};
+}
+
+std::vector<ExportAction> invoice_list_actions()
+{
+    return {{"Offene-Posten-Export", {}, exports::export_open_items},
         {"Periodenübersicht-Export", {}, exports::export_period_overview},
         {"Minimaler Steuerberater-Export", {}, exports::export_minimal_steuerberater,
             "Tool-agnostischer CSV-Export mit README, ohne DATEV-/Paket-Overhead."}};

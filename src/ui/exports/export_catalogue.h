@@ -21,6 +21,7 @@ ExportAction datev_adviser_action(const std::string& company);
 
 // The lists of a period; each is asked for in a dialog.
 std::vector<ExportAction> payment_list_actions();
+std::vector<ExportAction> invoice_list_actions(); // of one company, as the next one
 ExportAction dunning_list_action();
 
 ExportAction contact_list_action(ContactExport which);

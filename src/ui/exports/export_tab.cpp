@@ -197,6 +197,8 @@ void ExportTab::fill_list_menu(QMenu& menu)
 {
     for (const auto& action : payment_list_actions())
         add_entry(menu, action.name, [this, action] { run_with_dialog(action); });
+    for (const auto& action : invoice_list_actions())
+        add_entry(menu, action.name, [this, action] { run_for_company(action); });
     menu.addSeparator();
     add_entry(menu, "Journal CSV", [this] { run_journal(".csv"); });
     add_entry(menu, "Journal XLSX", [this] { run_journal(".xlsx"); });
@@ -213,7 +215,7 @@ void ExportTab::fill_list_menu(QMenu& menu)
         add_entry(menu, text, [this, which = which] { export_contacts(which); });
     }
     menu.addSeparator();
-    add_entry(menu, "Mahnübersicht-Export", [this] { run_with_dialog(dunning_list_action()); });
+    add_entry(menu, "Mahnübersicht-Export", [this] { run_for_company(dunning_list_action()); });
 }
 
 void ExportTab::toggle_datev()
@@ -237,6 +239,14 @@ void ExportTab::run_with_dialog(const ExportAction& action, const std::string& c
 {
     const auto global = global_period();
     show_period_dialog(runner_, action, {global, global, period_->preset()->currentText(), company_id}, this);
+}
+
+void ExportTab::run_for_company(ExportAction action)
+{
+    const auto company = datev_->selected_company();
+    if (const auto whose = datev_->whose_figures(); !whose.isEmpty())
+        action.note += (action.note.isEmpty() ? "" : "\n") + whose;
+    run_with_dialog(action, company.id);
 }
 
 void ExportTab::ask_own_period(

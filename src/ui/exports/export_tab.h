@@ -53,7 +53,9 @@ private:
     void run_now(const ExportAction& action, const std::string& company_id = {});
     // After asking for the period.
     void run_with_dialog(const ExportAction& action, const std::string& company_id = {});
-    // The same, proposing the days that were typed there last.
+    // The same for the company that is chosen for DATEV.
+    void run_for_company(ExportAction action);
+    // With the dialog, proposing the days that were typed there last.
     void ask_own_period(
         const ExportAction& action, PeriodTexts& own, const PeriodTexts& usual, QString preset);
     PeriodTexts global_period();

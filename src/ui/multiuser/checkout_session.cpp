@@ -1,7 +1,10 @@
 #include "ui/multiuser/checkout_session.h"
 
+#include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "sales/store/document_copies.h"
 
 #include <fmt/format.h>
@@ -30,6 +33,8 @@ std::string about_missing_files(int count)
             count == 1 ? "fehlt 1 Datei" : fmt::format("fehlen {} Dateien", count));
 }
 
+constexpr Setting<std::string> TOLD_COPY{"team_checkout.told_age_of_copy"};
+
 // Times and the like change with every look; the window shows them nowhere.
 auto shown(const CheckoutSummary& summary)
 {
@@ -55,9 +60,28 @@ TeamSession::Answer CheckoutSession::run(CheckoutAction action, const std::strin
     answer.message = answer.ok ? DONE[static_cast<int>(action)] + about_missing_files(result.missing_files)
                                : text_or(result.error, "Aktion konnte nicht ausgeführt werden.");
     answer.notes = result.notes;
+    if (answer.ok && (action == CheckoutAction::acquire || action == CheckoutAction::resume))
+        if (auto note = take_age_note(); !note.empty())
+            answer.notes.push_back(std::move(note));
     // What else has gone wrong is said first; conflicts of earlier commits can wait.
     answer.asks = !result.conflicts.empty() && (result.ok || result.code == CheckoutCode::commit_conflict);
     return answer;
+}
+
+// With changes in it a copy goes on as it is.
+std::string CheckoutSession::take_age_note() const
+{
+    constexpr std::chrono::days WEEK(7);
+    const auto taken_at = backends_.mode()->team_checkout_summary.workspace_last_sync_at;
+    const auto taken = parse_utc_iso(taken_at);
+    SettingsStore settings(get_config_path());
+    if (!taken || std::chrono::system_clock::now() - *taken < WEEK || settings.get(TOLD_COPY) == taken_at)
+        return {};
+    settings.set(TOLD_COPY, taken_at);
+    return fmt::format("Ihre Arbeitskopie ist vom {}. Zahlungen und Rechnungen, die in der Firma seitdem "
+                       "dazukamen, fehlen darin, bis Sie Ihre Änderungen zurückschreiben. Bitte mahnen Sie "
+                       "erst danach.",
+        to_german(std::chrono::floor<std::chrono::days>(*taken)));
 }
 
 team_checkout::TeamCheckoutActionResult CheckoutSession::carry_out(

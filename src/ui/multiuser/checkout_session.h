@@ -37,6 +37,8 @@ public:
         return runtime_.find_open_checkout();
     }
     void continue_offline();
+    // What the user has to know of a copy that is more than a week old; once for each.
+    std::string take_age_note() const;
 
 private:
     team_checkout::TeamCheckoutActionResult carry_out(CheckoutAction action, const std::string& reason);

@@ -72,6 +72,17 @@ bool holds_checkout(const RuntimeMode& mode)
     return current_operating_mode(mode) == TEAM_CHECKOUT_MODE && mode.team_checkout_summary.lock_owned;
 }
 
+// Changes go home to the place from which their copy was taken, whatever PC it is on by now.
+QString way_home(const RuntimeMode& mode)
+{
+    return "\n\nLiegt die Team-Datenbank jetzt woanders, etwa auf einem neuen PC? Dann machen Sie ihren "
+           "Ordner "
+           "bitte wieder unter dem früheren Pfad erreichbar, mit demselben Laufwerksbuchstaben oder "
+           "denselben "
+           "Namen von PC und Freigabe:\n"
+        + to_qt(mode.shared_db_path);
+}
+
 // A form that saves can stand before the window.
 QWidget* front_of(QWidget* window)
 {
@@ -293,8 +304,9 @@ bool TeamDesk::leave_checkout(const QString& leave, const QString& stay)
         if (!now->shared_db_answers)
             return !has_open_changes(*now)
                 || notify_confirm(CHECKOUT_TITLE,
-                    "Ihre Änderungen bleiben auf diesem PC; „Zurückschreiben“ geht erst wieder mit "
-                    "Verbindung zur Firma.",
+                    "Ihre Änderungen bleiben auf diesem PC; „Zurückschreiben“ geht erst, wenn er die "
+                    "Team-Datenbank wieder unter diesem Pfad erreicht:\n"
+                        + to_qt(now->shared_db_path),
                     &app_, {.kind = NoticeKind::info, .ok_text = leave, .cancel_text = stay});
         if (has_open_changes(*now)) {
             const auto answer = notify_question(CHECKOUT_TITLE,
@@ -413,7 +425,8 @@ std::optional<Answer> TeamDesk::offer_open_checkout()
     const auto answer = notify_question(CHECKOUT_TITLE,
         "Die Team-Datenbank ist nicht erreichbar. " + waiting
             + "\n\nSie können damit weiterarbeiten und alles zurückschreiben, sobald Sie wieder mit der "
-              "Firma verbunden sind.",
+              "Firma verbunden sind."
+            + way_home(*mode()),
         &app_, {.yes = "Weiterarbeiten", .no = "Erneut verbinden", .cancel = "Beenden"});
     if (answer == Answer::yes)
         session_->open_offline(open->accounts_db);
@@ -493,6 +506,8 @@ void TeamDesk::greet()
         "login_succeeded"});
     if (may_resume_checkout(*mode()))
         run_behind_progress(CheckoutAction::resume);
+    else if (const auto note = session_->is_offline() ? checkout_->take_age_note() : ""; !note.empty())
+        notify_info(CHECKOUT_TITLE, to_qt(note), &app_);
     look_for_lost_invoices();
     if (!auth.must_change_password)
         return;
@@ -769,7 +784,7 @@ TeamStatus TeamDesk::status() const
         login = "Team-Service vorbereitet (keine aktive Verbindung)";
     else if (now->shared_db_enabled && auth.logged_in())
         login = QString("%1 (%2)").arg(to_qt(shared_db::shown_name(auth)), to_qt(auth.role));
-    return {to_qt(team_sentence(*now)), login};
+    return {to_qt(team_overview(*now)), login};
 }
 
 void TeamDesk::open_user_administration(QWidget* parent)
@@ -788,11 +803,14 @@ void TeamDesk::open_user_administration(QWidget* parent)
 
 QString TeamDesk::refuse_mode_change()
 {
-    if (holds_checkout(*mode()) && !look_at_checkout())
-        return "Ihr Checkout lässt sich gerade nicht prüfen. Bitte versuchen Sie es gleich noch einmal.";
-    return has_open_changes(*mode())
+    const bool is_known = !holds_checkout(*mode()) || look_at_checkout();
+    const auto now = mode();
+    if (is_known && !has_open_changes(*now))
+        return {};
+    const QString reason = is_known
         ? "In Ihrem Checkout warten noch Änderungen. Bitte schreiben Sie sie zuerst zurück."
-        : "";
+        : "Ihr Checkout lässt sich gerade nicht prüfen. Bitte versuchen Sie es gleich noch einmal.";
+    return now->shared_db_answers ? reason : reason + way_home(*now);
 }
 
 void TeamDesk::open_assistant(QWidget* parent, AssistantStart start)

@@ -12,6 +12,7 @@
 #include "foundation/time.h"
 #include "platform/identity.h"
 #include "shared_db/roles.h"
+#include "team_checkout/state/checkout_lock.h"
 #include "ui/shell/ask_share.h"
 #include "ui/shell/team_sentence.h"
 
@@ -368,7 +369,8 @@ TeamSession::Sight TeamSession::look_at(const RuntimeMode& mode)
 {
     const auto path = to_path(mode.shared_db_path);
     std::error_code error;
-    Sight sight{std::filesystem::exists(path, error) && !error, mode.shared_db_lock_info, {}};
+    Sight sight{
+        std::filesystem::exists(path, error) && !error, mode.shared_db_lock_info, {}, mode.checkout_lock};
     if (!sight.answers || !is_shared_live(current_operating_mode(mode)))
         return sight;
     const shared_db::SharedDbLockManager writer(path, mode.shared_db_stale_minutes);
@@ -377,6 +379,7 @@ TeamSession::Sight TeamSession::look_at(const RuntimeMode& mode)
         sight.holder = is_own_abandoned_lock(sight.lock) ? LockHolder::interrupted
             : writer.is_stale(sight.lock)                ? LockHolder::silent
                                                          : LockHolder::present;
+    sight.checkout = team_checkout::TeamCheckoutLockManager(path).read_lock_info();
     return sight;
 }
 
@@ -391,17 +394,20 @@ bool TeamSession::look()
         look_began_ = std::chrono::steady_clock::now();
     }
     hangs_ = sight_.wait_until(look_began_ + LONGEST_LOOK) != std::future_status::ready;
-    auto sight = hangs_ ? Sight{false, mode->shared_db_lock_info, mode->shared_db_lock_holder} : sight_.get();
-    const auto shown = [](bool answers, const Json& lock, LockHolder holder) {
-        return std::tuple(answers, text_at(lock, "actor.uuid"), text_at(lock, "since"), holder);
+    const Sight former{
+        mode->shared_db_answers, mode->shared_db_lock_info, mode->shared_db_lock_holder, mode->checkout_lock};
+    auto sight = hangs_ ? Sight{false, former.lock, former.holder, former.checkout} : sight_.get();
+    const auto shown = [](const Sight& seen) {
+        return std::tuple(seen.answers, text_at(seen.lock, "actor.uuid"), text_at(seen.lock, "since"),
+            seen.holder, text_at(seen.checkout, "actor.uuid"));
     };
-    if (shown(sight.answers, sight.lock, sight.holder)
-        == shown(mode->shared_db_answers, mode->shared_db_lock_info, mode->shared_db_lock_holder))
+    if (shown(sight) == shown(former))
         return false;
     backends_.change([&](RuntimeMode& now) {
         now.shared_db_answers = sight.answers;
         now.shared_db_lock_info = std::move(sight.lock);
         now.shared_db_lock_holder = sight.holder;
+        now.checkout_lock = std::move(sight.checkout);
     });
     return true;
 }

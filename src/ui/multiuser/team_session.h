@@ -87,6 +87,7 @@ private:
         bool answers = false;
         Json lock;
         LockHolder holder = LockHolder::present;
+        Json checkout;
     };
     static Sight look_at(const RuntimeMode& mode);
     std::shared_ptr<shared_db::SharedDbLockManager> lock() const;

@@ -76,8 +76,7 @@ void SettingsFields::show_record()
             box->addItem(code);
     binding_.show_record();
     for (const auto& [path, widget] : widgets_)
-        if (auto* line = qobject_cast<QLineEdit*>(widget); line && !line->hasFocus())
-            line->setCursorPosition(0);
+        show_beginning(widget);
 }
 
 QWidget* SettingsFields::mark(std::string_view path)

@@ -204,7 +204,7 @@ void App::connect_parts()
         parts_->header->show_actions(mode.context(), mode.actions());
         // The documents of a team are nobody's business before the login.
         const auto state = mode.backends().mode();
-        parts_->header->show_sentence(to_qt(team_sentence(*state)));
+        parts_->header->show_sentence(to_qt(team_overview(*state)));
         parts_->tabs->show_notice(mode.backends().database().fail_closed
                 ? "Die Team-Datenbank ist nicht verfügbar. Listen können deshalb leer sein."
                 : "");

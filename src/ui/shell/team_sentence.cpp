@@ -173,6 +173,16 @@ std::string team_sentence(const RuntimeMode& mode)
                                       "weiterarbeiten.";
 }
 
+std::string team_overview(const RuntimeMode& mode)
+{
+    const auto sentence = team_sentence(mode);
+    if (mode.checkout_lock.empty() || !mode.auth.logged_in())
+        return sentence;
+    return fmt::format(
+        "{}\n\n{} hat eine Arbeitskopie: Was dort neu ist, fehlt hier, bis es zurückgeschrieben ist.",
+        sentence, holder_of(mode.checkout_lock).name);
+}
+
 std::string write_lost_sentence(const RuntimeMode& mode)
 {
     return holder_of(mode.shared_db_lock_info).name

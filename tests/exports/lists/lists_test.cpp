@@ -331,15 +331,24 @@ TEST(ListTable, IsNotWrittenBelowTheHeadingsOfAnother)
 TEST_F(ListsTest, ShowOnlyTheChosenCompany)
 {
     parties::Companies companies(store_);
-    for (const auto* name : {"A", "B"}) {
+    for (const auto& [name, number] : {std::pair("A", 71), {"B", 72}}) {
         companies.upsert_company({.name = name});
-        save(with(invoice(std::string(name) + "-1", {{19, 100}}), {{"seller.name", name}}));
+        save(with(invoice(std::to_string(number), {{19, 100}}), {{"seller.name", name}}));
+        dun(number, 1, "2026-04-20");
     }
+    auto company = *companies.find_company({.name = "B"});
+    company.name = "C"; // its invoices say B still
+    companies.upsert_company(company, "B");
+
     auto work = list_job();
-    work.company_id = companies.get_company()->company_profile_id;
-    const auto outcome = export_open_items(work);
-    ASSERT_EQ(rows(outcome.path / "offene_posten.csv").size(), 1U);
-    EXPECT_THAT(rows(outcome.path / "offene_posten.csv").at(0), HasSubstr("B-1"));
+    work.company_id = company.company_profile_id;
+    const auto minimal = export_minimal_steuerberater(work).path;
+    for (const auto& file : {export_open_items(work).path / "offene_posten.csv",
+             export_dunning_overview(work).path / "mahnuebersicht.csv", minimal / "rechnungen.csv",
+             minimal / "offene_posten.csv", minimal / "mahnuebersicht.csv"})
+        EXPECT_THAT(rows(file), ElementsAre(HasSubstr("72"))) << file;
+    EXPECT_THAT(rows(export_period_overview(work).path / "periodenuebersicht.csv"),
+        ElementsAre("2026-04-01|2026-04-30|1|1|119.0|100.0|19.0|119.0|119.0|1"));
 }
 
 }

@@ -94,6 +94,26 @@ TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
     EXPECT_EQ(field("invoice_Buyerreference")->text(), "KD-17");
 }
 
+TEST_F(EInvoiceTabTest, ALetterAfterTheSaveChangesWhatWasSaved)
+{
+    editor_.new_document("INVOICE");
+    editor_.document().change_form([](sales::EditorForm& form) { form.doc_number = "RE-1"; });
+    enter_form();
+    auto* purpose = field("payment_remittanceInfo");
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window_));
+    purpose->setFocus();
+    std::string said;
+    for (const char letter : {'a', 'b', 'c'}) {
+        QTest::keyClick(purpose, letter);
+        said += ui::test::accept_messages([&] { QTest::keyClick(purpose, Qt::Key_S, Qt::ControlModifier); });
+    }
+    EXPECT_EQ(purpose->text(), "abc");
+    EXPECT_NE(said.find("Dokument überschreiben?"), said.npos);
+    for (const auto* stranger : {"an anderer Stelle geändert", "ein anderes"})
+        EXPECT_EQ(said.find(stranger), said.npos) << said;
+    EXPECT_EQ(editor_.document().form().current_doc_id, "RE-1");
+}
+
 TEST_F(EInvoiceTabTest, WhoHasALeitwegIdIsAnAuthorityUntilTheUserSaysOtherwise)
 {
     constexpr const char* ID = "04011000-12345-34";

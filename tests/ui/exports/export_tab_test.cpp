@@ -336,6 +336,20 @@ TEST_F(Exports, AskForThePeriodOfAList)
     choose("list_menu", "Offene-Posten-Export");
 }
 
+TEST_F(Exports, SayWhoseInvoicesAListHolds)
+{
+    parties::Companies companies(*window_.repositories().repo());
+    for (const auto* name : {"Alpha GmbH", "Beta GmbH"})
+        companies.upsert_company({.name = name});
+    answer({{"start_export", "Alle Firmen zusammen"}, {scratch("")}, {"message_ok", "Datensätze: 1"}});
+    choose("list_menu", "Offene-Posten-Export");
+    press("datev_bookings");
+    child<QComboBox>(tab_, "datev_company")->setCurrentText("Alpha GmbH");
+    answer({{"start_export", "Firma: Alpha GmbH"}, {scratch("")}, {"message_ok", "Datensätze: 0"}});
+    choose("list_menu", "Offene-Posten-Export");
+    EXPECT_EQ(answered_, 6);
+}
+
 }
 
 TEST(HistoryFiles, LeadToWhatWasExported)

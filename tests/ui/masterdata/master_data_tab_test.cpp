@@ -247,6 +247,34 @@ TEST_F(MasterData, TakesACustomerByKeyboardAlone)
     EXPECT_EQ(parties::Customers(*app_.store).find_customer("K-7")->name, "Holtmoor");
 }
 
+TEST_F(MasterData, GoesOnWhereTheCursorWasAfterAnotherWindowAndASave)
+{
+    const auto look_at = [](QWidget& window) {
+        window.show();
+        window.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    };
+    type("f_name", "Nordhell");
+    look_at(*tab_);
+    tab_->show_company_form();
+    for (const auto* name : {"f_phone", "f_vat"}) {
+        auto* field = child<QLineEdit>(*tab_, name);
+        field->setFocus();
+        QTest::keyClicks(field, "03511");
+        field->cursorBackward(false);
+        QWidget letter;
+        look_at(letter);
+        look_at(*tab_);
+        QTest::keyClicks(field, "47");
+        answers_ = {{"message_ok"}};
+        QObject waiting;
+        wait_for_dialog(&waiting);
+        QTest::keyClick(field, Qt::Key_S, Qt::ControlModifier);
+        QTest::keyClicks(field, "1");
+        EXPECT_EQ(field->text(), "03514711") << name;
+    }
+}
+
 TEST_F(MasterData, TheNewCustomerOfAnOpenDocumentIsTypedLetterByLetter)
 {
     editor_.is_open = true;

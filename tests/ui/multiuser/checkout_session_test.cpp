@@ -8,6 +8,7 @@
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace orvedo::ui {
@@ -180,6 +181,20 @@ TEST_F(CheckoutSessionTest, StopsWritingWhenAnotherHasTakenOver)
     EXPECT_THROW(save("RE-2"), sales::PermissionError);
     EXPECT_TRUE(backends_.repositories().sales_repo()->load_document("INVOICE", "RE-1")) << "still his work";
     EXPECT_EQ(checkout_.look(), CheckoutSession::Look::same);
+}
+
+TEST_F(CheckoutSessionTest, SaysOnceHowOldACopyIs)
+{
+    log_in("petra");
+    EXPECT_THAT(checkout_.run(CheckoutAction::acquire).notes, testing::IsEmpty());
+    save("RE-1");
+    const auto path = backends_.mode()->team_checkout_summary.state_path;
+    auto state = read_json_file(path).value;
+    state["workspace_last_sync_at"] = "2026-02-26T09:15:00Z";
+    write_json_file(path, state);
+    EXPECT_THAT(checkout_.run(CheckoutAction::resume).notes,
+        testing::ElementsAre(testing::StartsWith("Ihre Arbeitskopie ist vom 26.02.2026.")));
+    EXPECT_THAT(checkout_.run(CheckoutAction::resume).notes, testing::IsEmpty());
 }
 
 TEST_F(CheckoutSessionTest, AViewerTakesNothing)

@@ -156,15 +156,22 @@ TEST_F(LaptopWindow, OpensWhatWaitsThereWhenTheCompanyIsOutOfReach)
     const auto& backends = window.mode_control().backends();
     ASSERT_TRUE(gets_login(window));
     EXPECT_TRUE(messages_.join("\n").contains("warten auf diesem PC")) << from_qt(messages_.join("\n"));
+    const auto way_home = "wieder unter dem früheren Pfad erreichbar";
+    EXPECT_TRUE(messages_.join("\n").contains(way_home));
     EXPECT_TRUE(backends.mode()->team_checkout_summary.is_write_ready());
     EXPECT_TRUE(window.repositories().sales_repo()->document_exists("INVOICE", "RE-1"));
     window.team()->open_user_administration(&window);
     EXPECT_TRUE(messages_.last().contains("nur mit Verbindung zur Firma")) << "it would change a copy";
+    window.team()->open_assistant(&window, AssistantStart::join_team);
+    EXPECT_TRUE(messages_.last().contains(way_home)) << from_qt(messages_.last());
+    EXPECT_TRUE(messages_.last().contains(to_qt(db_path_)));
 
-    // Back at the office, where nobody answers the message for a while
+    // Back at the office, which has a new PC by now, and where nobody answers the message for a while
     answers_.stop();
+    const auto new_pc = data_.scratch() / "unplugged";
+    std::filesystem::remove(new_pc / "team.db.checkout_lock");
     std::filesystem::remove_all(db_path_.parent_path());
-    std::filesystem::rename(data_.scratch() / "unplugged", db_path_.parent_path());
+    std::filesystem::create_directory_symlink(new_pc, db_path_.parent_path());
     const auto open_messages = [] {
         return std::ranges::count_if(QApplication::topLevelWidgets(),
             [](QWidget* widget) { return qobject_cast<QDialog*>(widget) && widget->isVisible(); });
@@ -176,7 +183,9 @@ TEST_F(LaptopWindow, OpensWhatWaitsThereWhenTheCompanyIsOutOfReach)
     ASSERT_TRUE(QTest::qWaitFor([&] { return !backends.mode()->auth.session_id.empty(); }, 20'000));
     EXPECT_TRUE(
         QTest::qWaitFor([&] { return backends.mode()->team_checkout_summary.is_write_ready(); }, 20'000));
-    EXPECT_TRUE(window.repositories().sales_repo()->document_exists("INVOICE", "RE-1"));
+    window.mode_control().actions()->run(MultiUserAction::commit_changes);
+    EXPECT_TRUE(sales::SalesRepository({.db_path = new_pc / "team.db", .shared_mode = true})
+                    .document_exists("INVOICE", "RE-1"));
 }
 
 TEST_F(LaptopWindow, AsksBeforeItReplacesWhatTheFirmHasChanged)

@@ -7,6 +7,8 @@
 #include "foundation/safe_path.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
+#include "team_checkout/state/checkout_lock.h"
+#include "ui/shell/team_sentence.h"
 
 #include <fstream>
 #include <gmock/gmock.h>
@@ -17,6 +19,7 @@
 namespace orvedo::ui {
 
 using testing::HasSubstr;
+using testing::Not;
 
 constexpr const char* PASSWORD = "geheim-genug";
 
@@ -86,6 +89,20 @@ TEST_F(TeamSessionTest, NobodyWritesWithoutLoginRoleAndLock)
     EXPECT_EQ(audited(),
         "login_failed login_success session_created lock_acquire invoice_created lock_release login_success"
         " session_created ");
+}
+
+TEST_F(TeamSessionTest, SeesWhoHasAWorkingCopy)
+{
+    Workstation pc(db_path_);
+    ASSERT_TRUE(pc.team.log_in("jonas", PASSWORD).ok);
+    const team_checkout::TeamCheckoutLockManager laptop(db_path_, 0, "Petra");
+    laptop.acquire();
+    EXPECT_TRUE(pc.team.look());
+    EXPECT_THAT(team_overview(*pc.backends.mode()), HasSubstr("Petra an "));
+    EXPECT_THAT(pc.team.request_write().message, Not(HasSubstr("Arbeitskopie"))) << "nothing to do with it";
+    laptop.release();
+    EXPECT_TRUE(pc.team.look());
+    EXPECT_THAT(team_overview(*pc.backends.mode()), Not(HasSubstr("Petra")));
 }
 
 TEST_F(TeamSessionTest, TheFirstAdministratorIsNamedInTheTrail)

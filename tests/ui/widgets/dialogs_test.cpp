@@ -284,6 +284,19 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
         login.exec();
         EXPECT_EQ(password.text(), "x");
     };
+    const auto ask_name = [&](QLineEdit& name) {
+        QDialog save_as(name.window());
+        QLineEdit proposed("Neumann", &save_as);
+        proposed.selectAll();
+        QTimer::singleShot(20, &save_as, [&] { type(save_as, 's'); });
+        QTimer::singleShot(400, &save_as, [&] {
+            EXPECT_EQ(proposed.text(), "Neumann") << "nobody had read it";
+            type(save_as, 'x');
+            save_as.reject();
+        });
+        save_as.exec();
+        EXPECT_EQ(proposed.text(), "x");
+    };
     const struct {
         const char* typed; // "|" is a click into the next field
         std::function<void(QLineEdit& name)> follow;
@@ -292,7 +305,8 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
     } cases[] = {{"nhaus ß\x13!\tUlm", {}, "Bahnhaus ß!", "Ulm"}, {"nhof|Ulm", {}, "Bahnhof", ""},
         {"nhof", [](QLineEdit& name) { name.clear(); }, "", ""},
         {"nhof", [](QLineEdit& name) { name.nextInFocusChain()->setFocus(); }, "Bah", ""},
-        {"nhof", ask, "Bahnhofs ", ""}, {"nhof", ask_password, "Bahnhof", ""}};
+        {"nhof", ask, "Bahnhofs ", ""}, {"nhof", ask_password, "Bahnhof", ""},
+        {"nhof", ask_name, "Bahnhofs", ""}};
     for (const auto& [typed, follow, name_after, town_after] : cases) {
         QWidget window;
         auto* column = new QVBoxLayout(&window);

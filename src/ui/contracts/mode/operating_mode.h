@@ -26,6 +26,7 @@ struct RuntimeMode : database::MultiUserState {
     bool shared_db_is_damaged = false; // at the start
     Json shared_db_lock_info = Json::object();
     LockHolder shared_db_lock_holder = LockHolder::present;
+    Json checkout_lock = Json::object(); // of who has a working copy while others write here
     int shared_db_stale_minutes = 5;
     bool shared_db_answers = true; // the share was there at the last look
     SharedDbSettings settings; // what was asked for, which need not be what is in force

@@ -12,15 +12,6 @@ namespace orvedo::ui {
 
 namespace {
 
-// A text longer than its field shows its beginning while nobody types in it.
-void show_beginning(QWidget* field)
-{
-    auto* box = qobject_cast<QComboBox*>(field);
-    auto* edit = box ? box->lineEdit() : qobject_cast<QLineEdit*>(field);
-    if (edit && !edit->hasFocus())
-        edit->setCursorPosition(0);
-}
-
 QString shown_text(const QWidget* field)
 {
     if (const auto* box = qobject_cast<const QComboBox*>(field))

@@ -52,13 +52,6 @@ void put_beside(QWidget* box, QWidget* field)
     row->addWidget(field, 1);
 }
 
-// A text longer than its field begins at the left edge while nobody types in it.
-void show_beginning(QLineEdit* field)
-{
-    if (!field->hasFocus())
-        field->setCursorPosition(0);
-}
-
 }
 
 PartyFields::PartyFields(const std::string& country_code, std::function<void()> on_typed, QObject* parent)
@@ -143,7 +136,9 @@ QLineEdit* PartyFields::make_vat_field(const PartyFieldRow& row)
 {
     auto* field = make_text(row);
     connect(field, &QLineEdit::editingFinished, this, guarded("vat_id", [this, field] {
-        field->setText(to_qt(parties::complete_vat_id(from_qt(field->text()), country_code_)));
+        if (const auto id = to_qt(parties::complete_vat_id(from_qt(field->text()), country_code_));
+            id != field->text())
+            field->setText(id);
     }));
     return field;
 }

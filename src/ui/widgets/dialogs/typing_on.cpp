@@ -100,11 +100,13 @@ protected:
     }
 
 private:
-    // Nobody answers a question by a space in the middle of a sentence, and no button by a letter.
+    // Nobody answers a question by a space in the middle of a sentence, and no button by a letter. Nor does
+    // he type over a name that is proposed to him; an empty field he may have waited for.
     bool answers_blindly(const QEvent& event) const
     {
         const auto* focus = QApplication::focusWidget();
-        if (event.type() != QEvent::KeyPress || text_in(focus).isValid())
+        const auto text = text_in(focus);
+        if (event.type() != QEvent::KeyPress || (text.isValid() && text.toString().isEmpty()))
             return false;
         const auto& key = static_cast<const QKeyEvent&>(event);
         const bool is_letter = key.key() != Qt::Key_Space && qobject_cast<const QPushButton*>(focus);

@@ -12,6 +12,17 @@
 
 namespace orvedo::ui {
 
+namespace {
+
+// Its own, or that of a list that can be typed in.
+QLineEdit* line_in(QWidget* field)
+{
+    auto* box = qobject_cast<QComboBox*>(field);
+    return box ? box->lineEdit() : qobject_cast<QLineEdit*>(field);
+}
+
+}
+
 FormBinding::FormBinding(std::function<void()> on_change, QObject* parent)
     : QObject(parent), on_change_(std::move(on_change))
 {
@@ -107,9 +118,19 @@ bool finish_typing(const QWidget& form)
         proposals->hide();
     if (auto* box = qobject_cast<CodeBox*>(field); box && !box->confirm())
         return false;
+    auto* line = line_in(field);
+    const int place = line ? line->cursorPosition() : 0;
     field->clearFocus();
     field->setFocus();
+    if (line) // while it was left, it has shown its beginning
+        line->setCursorPosition(place);
     return true;
+}
+
+void show_beginning(QWidget* field)
+{
+    if (auto* line = line_in(field); line && field->window()->focusWidget() != field)
+        line->setCursorPosition(0);
 }
 
 }

@@ -53,4 +53,8 @@ QString selected_entry(const QComboBox* box);
 // typed: a dialog then stays open, with the field's own words.
 bool finish_typing(const QWidget& form);
 
+// A text longer than its field shows its beginning while nobody types in it. Whoever looks at another window,
+// or is asked something, goes on where he was.
+void show_beginning(QWidget* field);
+
 }
