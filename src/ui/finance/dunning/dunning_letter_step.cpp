@@ -90,7 +90,8 @@ std::string explain_set_off(const Reminded& reminded)
         : "";
 }
 
-// Asks when the customer may have paid, has deducted what he gets, or is deleted, perhaps since he died.
+// Asks when the customer may have paid, has deducted what he gets, is deleted, perhaps since he died, or may
+// be one of several who have moved.
 bool is_wanted_all_the_same(const Reminded& reminded, QWidget* parent)
 {
     const char* title = nullptr;
@@ -111,6 +112,8 @@ bool is_wanted_all_the_same(const Reminded& reminded, QWidget* parent)
         doubt("Kunde gelöscht",
             fmt::format("Der Kunde „{}“ ist gelöscht. Erreicht ihn der Brief noch?",
                 text_at(*reminded.invoice, "buyer.name")));
+    if (!reminded.customer.namesakes.empty())
+        doubt("Kunde unklar", reminded.customer.namesakes);
     return !title || notify_confirm(title, to_qt(doubts + "Trotzdem mahnen?"), parent, {.loses_data = true});
 }
 
@@ -119,10 +122,6 @@ bool is_wanted_all_the_same(const Reminded& reminded, QWidget* parent)
 bool choose_address(Reminded& reminded, QWidget* parent)
 {
     const auto& customer = reminded.customer;
-    if (!customer.namesakes.empty()
-        && !notify_confirm(
-            "Kunde unklar", to_qt(customer.namesakes + "\n\nTrotzdem mahnen?"), parent, {.loses_data = true}))
-        return false;
     const auto* name = find(customer.outdated, sales::PartyValue::name);
     const auto* address = find(customer.outdated, sales::PartyValue::address);
     if (!name && !address)
