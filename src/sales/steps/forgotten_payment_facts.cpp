@@ -103,7 +103,7 @@ std::string forgotten_down_payments(const InvoiceAmongOthers& all)
     for (const auto& payment : all.own.deducted)
         missing -= std::llround(payment.gross * 100);
     const bool is_standard = all.own.variant == "STANDARD";
-    auto open = all.of_same_order(is_open, is_standard ? SameOrder::even_changed : SameOrder::maybe);
+    auto open = all.of_same_order(is_open, is_standard ? is_same_job : may_be_same_job);
     const auto is_billed
         = [&](Place place) { return all.stands(place) && all.rows[place].variant == "STANDARD"; };
     if (is_standard && !open.empty() && !all.of_same_order(is_billed).empty())

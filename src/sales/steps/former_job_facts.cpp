@@ -3,7 +3,6 @@
 #include "sales/document/lifecycle.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
-#include "sales/steps/same_work.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
 

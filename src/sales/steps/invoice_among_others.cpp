@@ -4,8 +4,6 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
-#include "sales/parties/change/outdated_parties.h"
-#include "sales/parties/party_records.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/store/sales_repository.h"
@@ -19,56 +17,6 @@
 namespace orvedo::sales {
 
 namespace {
-
-bool is_same_order(const Json& one, const Json& other)
-{
-    return std::ranges::any_of(
-        std::array{"reference.source_oc_id", "reference.source_offer_id"}, [&](const char* path) {
-            const auto order = trimmed_at(one, path);
-            return !order.empty() && order == trimmed_at(other, path);
-        });
-}
-
-// Unset where one of them says nothing about it.
-std::optional<bool> is_same(const Json& one, const Json& other, const char* path)
-{
-    const auto value = trimmed_at(one, path), others = trimmed_at(other, path);
-    return value.empty() || others.empty() ? std::nullopt : std::optional(value == others);
-}
-
-// The confirmation of a changed order is a copy of the former one, and in its thread. So is one that was
-// copied for the next job: that one is for another order, project or house. Either way the first order owes
-// nothing of what its copy asks for.
-bool is_same_job(const Json& one, const Json& other)
-{
-    constexpr std::array JOB{
-        "reference.purchase_order_ref", "reference.project_reference", "delivery.street"};
-    return is_same_order(one, other)
-        || (flag_at(one, "meta.workflow_link_context.is_copy") && is_same(one, other, "doc.thread_id") == true
-            && std::ranges::none_of(
-                JOB, [&](const char* path) { return is_same(one, other, path) == false; }));
-}
-
-// A supplement has an order of its own, but bears what its customer calls the first one. Who has two jobs at
-// once names two orders, projects or houses. The user's other company has its own.
-bool may_be_same_order(const Json& one, const Json& other)
-{
-    if (is_same_job(one, other))
-        return true;
-    const auto seller
-        = [](const Json& invoice) { return company_from_snapshot(object_at(invoice, "seller")); };
-    if (is_other_taxpayer(seller(one), seller(other)))
-        return false;
-    bool is_another = is_same(one, other, "delivery.street") == false;
-    for (const auto* path : {"reference.source_oc_id", "reference.source_offer_id",
-             "reference.purchase_order_ref", "reference.project_reference"}) {
-        const auto same = is_same(one, other, path);
-        if (same == true)
-            return true;
-        is_another = is_another || same == false;
-    }
-    return !is_another;
-}
 
 // Its confirmation, or the offer where nobody has written one.
 constexpr std::pair<const char*, const char*> ORDERS[]
@@ -84,18 +32,6 @@ std::set<std::string> made_from_order(const SalesRepository& repository, const J
     return ids;
 }
 
-}
-
-bool is_same_buyer(const Json& one, const Json& other)
-{
-    const auto key = [](const Json& document) {
-        return key_of(customer_from_form(buyer_from_snapshot(object_at(document, "buyer"))));
-    };
-    const auto first = key(one), second = key(other);
-    const bool are_numbered = !first.number.empty() && !second.number.empty();
-    return (are_numbered && first.number == second.number)
-        || (fold(first.name) == fold(second.name) && first.department == second.department
-            && parties::is_same_address(first, second) && (!are_numbered || !trimmed(first.address).empty()));
 }
 
 InvoiceAmongOthers::InvoiceAmongOthers(const SalesRepository& all, const Json& document)
@@ -222,11 +158,8 @@ std::optional<Json> InvoiceAmongOthers::load_order() const
 }
 
 std::vector<Place> InvoiceAmongOthers::of_same_order(
-    const std::function<bool(Place)>& fits, SameOrder certainty) const
+    const std::function<bool(Place)>& fits, JobRule belongs) const
 {
-    const auto belongs = certainty == SameOrder::surely ? is_same_order
-        : certainty == SameOrder::even_changed          ? is_same_job
-                                                        : may_be_same_order;
     if (!belongs(invoice, invoice)) // it names none
         return {};
     std::map<std::string, Place> places;
@@ -247,6 +180,11 @@ std::vector<Place> InvoiceAmongOthers::of_same_order(
                 found.push_back(place);
         });
     return found;
+}
+
+bool InvoiceAmongOthers::is_of_same_draft(const ArchiveRow& row) const
+{
+    return row.created_at == own.created_at && own.number.starts_with(row.number + "-");
 }
 
 bool InvoiceAmongOthers::is_same_customer(const ArchiveRow& row) const

@@ -43,7 +43,7 @@ std::vector<BilledPart> billed_parts(const InvoiceAmongOthers& all)
     const auto deducted = all.deducted();
     const auto is_part = [&](Place place) {
         return all.chain_of(place) == place && all.sum_of(place) > 0 && !deducted.contains(place)
-            && all.rows[place].variant != "DOWN_PAYMENT" && !is_of_same_draft(all.rows[place], all.own);
+            && all.rows[place].variant != "DOWN_PAYMENT" && !all.is_of_same_draft(all.rows[place]);
     };
     const auto own = trimmed_at(all.invoice, CONFIRMATION);
     std::vector<BilledPart> parts;

@@ -5,7 +5,6 @@
 #include "sales/related/series.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
-#include "sales/steps/same_work.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/payment_means.h"
@@ -24,7 +23,7 @@ std::string of_same_draft(const InvoiceAmongOthers& all)
 {
     for (Place place = 0; place < all.rows.size(); ++place)
         if (const auto& row = all.rows[place];
-            is_issued(row.status) && is_of_same_draft(row, all.own) && all.sum_of(all.chain_of(place)) > 0)
+            is_issued(row.status) && all.is_of_same_draft(row) && all.sum_of(all.chain_of(place)) > 0)
             return fmt::format(
                 "Aus demselben Entwurf ist schon die Rechnung {} über {} ausgestellt. Der Kunde müsste "
                 "beide bezahlen. Ist diese hier überflüssig, löschen Sie bitte den Entwurf.",
@@ -39,14 +38,6 @@ bool are_of_one_go(const std::string& date, const std::string& other)
     constexpr std::chrono::days GO(3);
     const auto one = parse_date(date), next = parse_date(other);
     return one && next && std::chrono::abs(std::chrono::sys_days(*one) - std::chrono::sys_days(*next)) < GO;
-}
-
-bool are_of_one_period(const Json& invoice, const Json& other, const std::string& unit)
-{
-    const auto day = service_day(invoice), others = service_day(other);
-    return day == others
-        || (!day.empty() && !others.empty()
-            && series_period_key(day, unit) == series_period_key(others, unit));
 }
 
 // A series counts from its start, and that may be the day of the invoice that was marked for it.
