@@ -44,7 +44,7 @@ std::vector<std::string> bills_of_customer(const InvoiceAmongOthers& all)
     std::vector<std::string> ids;
     for (Place place = 0; place < all.rows.size(); ++place)
         if (const auto& row = all.rows[place]; is_issued(row.status) && all.is_same_customer(row)
-            && row.variant != "DOWN_PAYMENT" && all.chain_of(place) == place && all.sum_of(place) > 0)
+            && row.variant != "DOWN_PAYMENT" && all.chains.chain_of(place) == place && all.sum_of(place) > 0)
             ids.push_back(row.id);
     return ids;
 }

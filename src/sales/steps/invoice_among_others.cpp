@@ -67,18 +67,6 @@ bool InvoiceAmongOthers::names_another() const
         > 0;
 }
 
-bool InvoiceAmongOthers::stands(Place place) const
-{
-    return !chains.invoices[place].is_cancelled && !chains.invoices[place].replaced_by;
-}
-
-Place InvoiceAmongOthers::standing(Place place) const
-{
-    while (const auto next = chains.invoices[place].replaced_by)
-        place = *next;
-    return place;
-}
-
 long long InvoiceAmongOthers::sum_of(Place chain, double ArchiveRow::*amount) const
 {
     long long sum = 0;
@@ -101,7 +89,7 @@ long long InvoiceAmongOthers::asked_by(Place chain) const
     };
     auto asked = sum_of(chain, &ArchiveRow::amount_due);
     long long received = 0;
-    for (const auto cents : deducted_without_number(rows[standing(chain)])) {
+    for (const auto cents : deducted_without_number(rows[chains.standing(chain)])) {
         received += cents;
         asked += is_of_earlier(cents) ? 0 : cents;
     }
@@ -127,17 +115,17 @@ std::vector<Place> InvoiceAmongOthers::deducted_by(Place chain) const
 {
     std::vector<Place> found;
     for (const auto& effect : chains.effects)
-        if (stands(effect.by) && chain_of(effect.by) != chain
+        if (chains.stands(effect.by) && chains.chain_of(effect.by) != chain
             && rows[effect.by].variant != "CANCELLATION_INVOICE"
-            && std::ranges::any_of(
-                effect.deducts, [&](const InvoiceDeduction& each) { return chain_of(each.from) == chain; }))
+            && std::ranges::any_of(effect.deducts,
+                [&](const InvoiceDeduction& each) { return chains.chain_of(each.from) == chain; }))
             found.push_back(effect.by);
     return found;
 }
 
 bool InvoiceAmongOthers::still_deducts(Place by) const
 {
-    return stands(by) && !is_corrected(by) && rows[by].variant != "CANCELLATION_INVOICE";
+    return chains.stands(by) && !is_corrected(by) && rows[by].variant != "CANCELLATION_INVOICE";
 }
 
 std::map<Place, long long> InvoiceAmongOthers::deducted() const
@@ -145,7 +133,7 @@ std::map<Place, long long> InvoiceAmongOthers::deducted() const
     std::map<Place, long long> deducted;
     for (const auto& payment : own.deducted)
         if (const auto place = find(issued, payment); place && !is_refund(rows[*place]))
-            deducted[chain_of(*place)] += std::llround(payment.gross * 100);
+            deducted[chains.chain_of(*place)] += std::llround(payment.gross * 100);
     return deducted;
 }
 

@@ -40,12 +40,11 @@ struct InvoiceAmongOthers {
     // Whether it names another one at all, known or not.
     bool names_another() const;
     // What this one corrects deducts nothing any longer.
-    bool is_corrected(Place place) const { return named && chain_of(*named) == chain_of(place); }
+    bool is_corrected(Place place) const
+    {
+        return named && chains.chain_of(*named) == chains.chain_of(place);
+    }
 
-    Place chain_of(Place place) const { return chains.invoices[place].chain; }
-    bool stands(Place place) const;
-    // The version of an invoice that stands, if any.
-    Place standing(Place place) const;
     // What an invoice comes to with all that name it, in cents.
     long long sum_of(Place chain, double ArchiveRow::*amount = &ArchiveRow::amount) const;
     // What a down payment has asked for beside the earlier ones that it contains, whether it was paid later

@@ -42,7 +42,7 @@ std::vector<BilledPart> billed_parts(const InvoiceAmongOthers& all)
 {
     const auto deducted = all.deducted();
     const auto is_part = [&](Place place) {
-        return all.chain_of(place) == place && all.sum_of(place) > 0 && !deducted.contains(place)
+        return all.chains.chain_of(place) == place && all.sum_of(place) > 0 && !deducted.contains(place)
             && all.rows[place].variant != "DOWN_PAYMENT" && !all.is_of_same_draft(all.rows[place]);
     };
     const auto own = trimmed_at(all.invoice, CONFIRMATION);
@@ -86,7 +86,7 @@ std::string billed_again(const InvoiceAmongOthers& all, const std::vector<Billed
         ? std::string()
         : fmt::format("Derselbe Auftrag ist mit der Rechnung {} schon berechnet. Der Kunde müsste beide "
                       "bezahlen. Ist diese hier überflüssig, löschen Sie bitte den Entwurf.",
-            all.rows[all.standing(repeated->place)].number);
+            all.rows[all.chains.standing(repeated->place)].number);
 }
 
 // What a surcharge adds to the order, in cents.

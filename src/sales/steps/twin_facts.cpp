@@ -23,7 +23,7 @@ std::string of_same_draft(const InvoiceAmongOthers& all)
 {
     for (Place place = 0; place < all.rows.size(); ++place)
         if (const auto& row = all.rows[place];
-            is_issued(row.status) && all.is_of_same_draft(row) && all.sum_of(all.chain_of(place)) > 0)
+            is_issued(row.status) && all.is_of_same_draft(row) && all.sum_of(all.chains.chain_of(place)) > 0)
             return fmt::format(
                 "Aus demselben Entwurf ist schon die Rechnung {} über {} ausgestellt. Der Kunde müsste "
                 "beide bezahlen. Ist diese hier überflüssig, löschen Sie bitte den Entwurf.",
@@ -47,7 +47,7 @@ std::string of_same_series(const InvoiceAmongOthers& all)
     auto db = database::open_connection(all.repository.db_path(), database::Access::read);
     for (const auto& [drafted, marked, unit, period] : find_drafted_invoices(db, own.id)) {
         const auto place = all.find(all.issued, drafted == own.id ? marked : drafted);
-        if (!place || all.sum_of(all.chain_of(*place)) <= 0)
+        if (!place || all.sum_of(all.chains.chain_of(*place)) <= 0)
             continue;
         const auto& row = all.rows[*place];
         const bool has_marked = drafted == own.id || marked == own.id;
@@ -85,7 +85,7 @@ std::string of_same_words(const InvoiceAmongOthers& all)
     std::vector<std::string> ids;
     for (Place place = 0; place < all.rows.size(); ++place)
         if (const auto& row = all.rows[place]; is_issued(row.status) && row.amount == own.amount
-            && row.variant == own.variant && all.is_same_customer(row) && all.chain_of(place) == place
+            && row.variant == own.variant && all.is_same_customer(row) && all.chains.chain_of(place) == place
             && all.sum_of(place) == signed_cents(row, row.amount)
             && (row.date != own.date || row.due_date == own.due_date)) // else they are instalments
             ids.push_back(row.id);

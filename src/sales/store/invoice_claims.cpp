@@ -65,7 +65,7 @@ SettledBefore read_settled_before(SQLite::Database& db, std::vector<ArchiveRow> 
     const auto chains = read_invoice_chains(others);
     std::vector asking{others.size() - 1};
     if (restores)
-        asking = chains.members(chains.invoices.back().chain);
+        asking = chains.members(chains.chain_of(others.size() - 1));
     long long open = 0;
     long long paid = 0;
     for (const auto place : asking) {

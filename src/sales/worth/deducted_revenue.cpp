@@ -42,7 +42,7 @@ public:
 private:
     using Share = std::pair<Place, double>; // of a chain's revenue, at a tax rate
 
-    Place chain_of(Place place) const { return source_.chains.invoices[place].chain; }
+    Place chain_of(Place place) const { return source_.chains.chain_of(place); }
 
     LapsedClaims lapsed_claims() const
     {

@@ -30,7 +30,7 @@ void settle_chains(std::vector<InvoiceWorth>& worths, const ChainSource& source,
 {
     const auto& [rows, chains, received, claims, credits] = source;
     for (size_t place = 0; place < rows.size(); ++place)
-        if (chains.invoices[place].chain == place && !lapsed.contains(place)
+        if (chains.chain_of(place) == place && !lapsed.contains(place)
             && (chains.followers.contains(place) || received.contains(rows[place].id)
                 || credits.contains(place)))
             ChainAccount(source, place).settle(worths, 0);

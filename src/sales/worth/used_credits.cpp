@@ -48,7 +48,7 @@ private:
         Moment known; // what stands in the chain
     };
 
-    Place chain_of(Place place) const { return source_.chains.invoices[place].chain; }
+    Place chain_of(Place place) const { return source_.chains.chain_of(place); }
 
     Moment written(Place place) const { return {source_.written_on(place), turns_[place]}; }
 
