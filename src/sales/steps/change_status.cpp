@@ -40,8 +40,8 @@ bool leaves_a_rest(const SalesRepository& repository, const Json& cancellation)
     if (!all.named)
         return false;
     const auto& named = all.rows[*all.named];
-    const auto cancelled = std::abs(signed_cents(all.own, all.own.amount));
-    return cancelled < signed_cents(named, named.amount)
+    const auto cancelled = std::abs(signed_cents(all.own, all.own.gross));
+    return cancelled < signed_cents(named, named.gross)
         && cancelled != all.sum_of(all.chains.chain_of(*all.named));
 }
 

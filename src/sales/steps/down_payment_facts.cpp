@@ -127,7 +127,7 @@ std::string deducted_too_little(const InvoiceAmongOthers& all, Place chain, long
 {
     const auto& row = all.rows[all.chains.standing(chain)];
     const auto asked = all.asked_by(chain);
-    const auto without_tax = static_cast<double>(asked) * row.net / row.amount;
+    const auto without_tax = static_cast<double>(asked) * row.net / row.gross;
     const bool is_net = row.tax != 0 && std::abs(without_tax - static_cast<double>(cents)) <= 1;
     return !is_net && !is_discounted(row, asked, cents)
         ? std::string()

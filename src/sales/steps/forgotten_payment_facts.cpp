@@ -84,7 +84,7 @@ bool is_share_of_other(const InvoiceAmongOthers& all, Place place)
 {
     const auto order = all.may_be_same_customer(all.rows[place]) ? std::nullopt : all.load_order();
     return order
-        && signed_cents(all.own, all.own.amount) + all.sum_of(place)
+        && signed_cents(all.own, all.own.gross) + all.sum_of(place)
         <= std::llround(number_at(*order, "amounts.total_gross") * 100);
 }
 

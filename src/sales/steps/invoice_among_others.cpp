@@ -83,11 +83,11 @@ long long InvoiceAmongOthers::asked_by(Place chain) const
         for (Place place = 0; place < rows.size(); ++place)
             if (const auto& row = rows[place]; row.variant == "DOWN_PAYMENT" && is_issued(row.status)
                 && row.created_at < rows[chain].created_at && is_same_customer(row)
-                && (sum_of(place) == cents || sum_of(place, &ArchiveRow::amount_due) == cents))
+                && (sum_of(place) == cents || sum_of(place, &ArchiveRow::claim) == cents))
                 return true;
         return false;
     };
-    auto asked = sum_of(chain, &ArchiveRow::amount_due);
+    auto asked = sum_of(chain, &ArchiveRow::claim);
     long long received = 0;
     for (const auto cents : deducted_without_number(rows[chains.standing(chain)])) {
         received += cents;

@@ -46,7 +46,7 @@ struct InvoiceAmongOthers {
     }
 
     // What an invoice comes to with all that name it, in cents.
-    long long sum_of(Place chain, double ArchiveRow::*amount = &ArchiveRow::amount) const;
+    long long sum_of(Place chain, double ArchiveRow::*amount = &ArchiveRow::gross) const;
     // What a down payment has asked for beside the earlier ones that it contains, whether it was paid later
     // or at once.
     long long asked_by(Place chain) const;

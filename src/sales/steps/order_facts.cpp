@@ -100,7 +100,7 @@ Facts billed_before(const InvoiceAmongOthers& all, const Json& order)
 {
     const auto parts = billed_parts(all);
     Documents invoices;
-    auto billed = signed_cents(all.own, all.own.amount);
+    auto billed = signed_cents(all.own, all.own.gross);
     for (const auto& [place, invoice] : parts) {
         billed += all.sum_of(place);
         invoices.emplace_back(invoice);

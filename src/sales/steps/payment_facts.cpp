@@ -31,8 +31,8 @@ std::string archived_without_payment(const InvoiceAmongOthers& all, Place named)
     const auto& former = all.rows[restores ? named : place];
     const bool has_payment = flag_at(all.invoice, SettledBefore::PATH) // linked, or entered
         || !std::ranges::equal(all.own.deducted, former.deducted, is_same_money);
-    const bool asks_again = restores ? former.status != DocumentStatus::ARCHIVED
-                                     : all.chains.stands(place) && row.amount_due > 0;
+    const bool asks_again
+        = restores ? former.status != DocumentStatus::ARCHIVED : all.chains.stands(place) && row.claim > 0;
     return row.status != DocumentStatus::ARCHIVED || !asks_again || has_payment
             || !nothing_to_pay(all.invoice).empty()
         ? std::string()

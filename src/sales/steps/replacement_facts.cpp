@@ -96,8 +96,8 @@ std::string replaced_by_difference(const InvoiceAmongOthers& all, const Replacem
         : fmt::format("Diese Korrekturrechnung tritt an die Stelle der Rechnung {0}: Statt {1} fordern Sie "
                       "damit im Ganzen {2}. Soll {0} bestehen bleiben und dies dazukommen, wählen Sie hier "
                       "bitte im Dokumenteditor die Rechnungsvariante „Rechnung“.",
-            row.number, money(signed_cents(row, row.amount), row.currency),
-            money(signed_cents(all.own, all.own.amount), all.own.currency));
+            row.number, money(signed_cents(row, row.gross), row.currency),
+            money(signed_cents(all.own, all.own.gross), all.own.currency));
 }
 
 // Who has paid out a credit often only archives it, and links no payment.

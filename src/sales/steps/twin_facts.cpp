@@ -27,7 +27,7 @@ std::string of_same_draft(const InvoiceAmongOthers& all)
             return fmt::format(
                 "Aus demselben Entwurf ist schon die Rechnung {} über {} ausgestellt. Der Kunde müsste "
                 "beide bezahlen. Ist diese hier überflüssig, löschen Sie bitte den Entwurf.",
-                row.number, money(signed_cents(row, row.amount), row.currency));
+                row.number, money(signed_cents(row, row.gross), row.currency));
     return {};
 }
 
@@ -84,9 +84,9 @@ std::string of_same_words(const InvoiceAmongOthers& all)
     const auto& own = all.own;
     std::vector<std::string> ids;
     for (Place place = 0; place < all.rows.size(); ++place)
-        if (const auto& row = all.rows[place]; is_issued(row.status) && row.amount == own.amount
+        if (const auto& row = all.rows[place]; is_issued(row.status) && row.gross == own.gross
             && row.variant == own.variant && all.is_same_customer(row) && all.chains.chain_of(place) == place
-            && all.sum_of(place) == signed_cents(row, row.amount)
+            && all.sum_of(place) == signed_cents(row, row.gross)
             && (row.date != own.date || row.due_date == own.due_date)) // else they are instalments
             ids.push_back(row.id);
     const auto work = work_of(all.invoice), order = order_of(all.invoice);

@@ -54,7 +54,7 @@ SettledBefore read_settled_before(SQLite::Database& db, std::vector<ArchiveRow> 
         others.erase(draft);
     }
     correction.status = DocumentStatus::FINAL;
-    const auto claim = signed_cents(correction, correction.amount_due);
+    const auto claim = signed_cents(correction, correction.claim);
     const bool restores = correction.preceding_effect == PrecedingEffect::RESTORES;
     if (restores && claim <= 0)
         return {};

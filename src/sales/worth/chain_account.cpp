@@ -57,7 +57,7 @@ ChainSource read_chain_source(std::span<const ArchiveRow> invoices, const MoneyR
     ChainSource source{invoices, read_invoice_chains(invoices), received, {}};
     source.claims.reserve(invoices.size());
     for (const auto& row : invoices)
-        source.claims.push_back(signed_cents(row, row.amount_due));
+        source.claims.push_back(signed_cents(row, row.claim));
     count_payments_once(source);
     return source;
 }

@@ -62,7 +62,7 @@ private:
             taken.push_back({.by = effect.by,
                 .from = former,
                 .chain = chain_of(former),
-                .gross = signed_cents(row, row.amount),
+                .gross = signed_cents(row, row.gross),
                 .whole = true});
             if (const auto turn = turns_[former]; turn > 0)
                 deduct(effect.by, source_.chains.effects[turn - 1], -1, shares);

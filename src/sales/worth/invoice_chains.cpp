@@ -24,7 +24,7 @@ bool names_another(const ArchiveRow& row)
 // As a final invoice does that is below its down payments.
 bool gives_back(const ArchiveRow& row)
 {
-    return is_refund(row) || row.amount_due < 0;
+    return is_refund(row) || row.claim < 0;
 }
 
 bool acts(const ArchiveRow& row)
@@ -124,7 +124,7 @@ private:
         }
     }
 
-    long long cents(Place place) const { return signed_cents(rows_[place], rows_[place].amount); }
+    long long cents(Place place) const { return signed_cents(rows_[place], rows_[place].gross); }
 
     // None by the cancellation of a part, which is but a difference. The one that takes back all that is left
     // cancels the former differences, too.

@@ -17,7 +17,7 @@ InvoiceWorths each_by_itself(const ChainSource& source)
         const auto& invoice = source.chains.invoices[place];
         worths.invoices.push_back({.due = source.claims[place],
             .claim = source.claims[place],
-            .revenue = signed_cents(row, row.amount),
+            .revenue = signed_cents(row, row.gross),
             .replaced_by = invoice.replaced_by,
             .is_cancelled = invoice.is_cancelled});
     }
