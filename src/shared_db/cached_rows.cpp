@@ -102,7 +102,7 @@ ArchiveRow read_document(SQLite::Statement& row, const char* doc_type)
     for (int column = 0; column < int(std::size(texts)); ++column)
         if (texts[column])
             *texts[column] = row.getColumn(column).getString();
-    document.amount = row.getColumn(5).getDouble();
+    document.gross = row.getColumn(5).getDouble();
     document.number = document.id;
     return document;
 }
@@ -115,8 +115,8 @@ void complete(ArchiveRow& document, const Json& snapshot)
     document.date = text_or(document.date, sales::document_date(snapshot));
     document.due_date = text_or(document.due_date, sales::document_due_date(snapshot));
     document.currency = text_or(document.currency, sales::document_currency(snapshot));
-    if (document.amount == 0.0)
-        document.amount = number_at(snapshot, "amounts.total_gross");
+    if (document.gross == 0.0)
+        document.gross = number_at(snapshot, "amounts.total_gross");
 }
 
 // Inserts documents with one prepared statement.
@@ -141,7 +141,7 @@ public:
         for (int column = 0; column < int(std::size(texts)); ++column)
             if (texts[column])
                 insert_.bindNoCopy(column + 1, *texts[column]);
-        insert_.bind(8, document.amount);
+        insert_.bind(8, document.gross);
         insert_.exec();
     }
 

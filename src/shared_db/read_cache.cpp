@@ -301,7 +301,7 @@ std::vector<sales::ArchiveRow> SharedCacheService::list_cached_snapshots(const C
         document.number = text(2);
         document.date = text(3);
         document.customer = text(4);
-        document.amount = document.amount_due = rows.getColumn(5).getDouble();
+        document.gross = document.claim = rows.getColumn(5).getDouble();
         document.status = sales::normalize_status(text(6));
         document.due_date = text(7);
         document.currency = text(8);

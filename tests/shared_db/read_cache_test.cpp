@@ -77,7 +77,7 @@ TEST_F(ReadCache, FollowsTheDocumentsOfAllTypes)
     EXPECT_THAT(ids(documents), ElementsAre("R-2", "R-1", "A-1"));
     EXPECT_EQ(documents[1].doc_type, "OFFER");
     EXPECT_EQ(documents[0].customer, "Café Süd");
-    EXPECT_DOUBLE_EQ(documents[0].amount, 119.0);
+    EXPECT_DOUBLE_EQ(documents[0].gross, 119.0);
     EXPECT_EQ(cache.get_diagnostics().local_last_applied_revision, 7);
 }
 
@@ -96,7 +96,7 @@ TEST_F(ReadCache, ReadsOldDocumentsFromTheirText)
     EXPECT_EQ(documents[0].status, "SENT");
     EXPECT_EQ(documents[0].customer, "Alt");
     EXPECT_EQ(documents[0].date + documents[0].due_date, "2019-05-012019-05-15");
-    EXPECT_DOUBLE_EQ(documents[0].amount, 12.5);
+    EXPECT_DOUBLE_EQ(documents[0].gross, 12.5);
     EXPECT_EQ(documents[1].status + documents[1].currency + documents[1].updated_at, "DRAFTEUR2024");
 }
 

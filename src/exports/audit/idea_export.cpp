@@ -141,7 +141,7 @@ private:
         tables_.invoices.push_back({{"invoice_id", row.number}, {"invoice_date", iso_day(row.date)},
             {"customer_id", customer_id}, {"customer_name", row.customer}, {"status", row.status},
             {"amount_net", signed_amount(row, row.net)}, {"amount_tax", signed_amount(row, row.tax)},
-            {"amount_gross", signed_amount(row, row.amount)}, {"currency", row.currency},
+            {"amount_gross", signed_amount(row, row.gross)}, {"currency", row.currency},
             {"debtor_number", customer ? customer->datev_debtor_number : ""}, {"type_code", row.type_code},
             {"preceding_invoice", row.preceding_number}, {"preceding_effect", row.preceding_effect},
             {"amount_deducted", signed_amount(row, deducted)},

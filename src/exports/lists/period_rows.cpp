@@ -89,7 +89,7 @@ double due_amount(const finance::InvoicePayments& payments, const std::string& i
     if (found == payments.end())
         return 0.0;
     const auto& payment = found->second;
-    return (payment.is_refund ? -payment.amount : payment.amount).to_double();
+    return (payment.is_refund ? -payment.due : payment.due).to_double();
 }
 
 double due_amount(const finance::InvoicePayments& payments, const finance::StoredLetter& letter)
@@ -205,7 +205,7 @@ ListTable invoice_table(const ExportJob& job)
     for (const auto& row : invoices)
         table.rows.push_back({row.id, row.number, iso_day(row.date),
             text_or(customers[row.id], row.customer_number), row.customer, row.status,
-            signed_amount(row, row.net), signed_amount(row, row.tax), signed_amount(row, row.amount),
+            signed_amount(row, row.net), signed_amount(row, row.tax), signed_amount(row, row.gross),
             row.currency, due_amount(payments, row.id), booked.revenue(row.id).to_double()});
     return table;
 }
@@ -218,8 +218,8 @@ ListTable open_item_table(std::span<const finance::OpenItem> items)
     for (const auto& item : items) {
         const auto& payment = item.payment;
         table.rows.push_back({item.id, item.number, item.customer, iso_day(item.date), item.due_date,
-            item.gross.to_double(), payment.allocated.to_double(), payment.open().to_double(),
-            payment_code(payment.status), item.currency, payment.amount.to_double()});
+            item.gross.to_double(), payment.paid.to_double(), payment.open().to_double(),
+            payment_code(payment.status), item.currency, payment.due.to_double()});
     }
     return table;
 }

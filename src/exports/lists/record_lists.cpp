@@ -27,7 +27,7 @@ ListTable journal_table(std::span<const sales::ArchiveRow> rows, Reader reader)
     if (reader == Reader::person)
         table.columns = {"Doc-ID", "Nummer", "Datum", "Kunde", "Betrag", "Status", "Fällig", "Währung"};
     for (const auto& row : rows) {
-        const auto amount = signed_amount(row, row.amount);
+        const auto amount = signed_amount(row, row.gross);
         table.rows.push_back({row.id, row.number, row.date, row.customer,
             reader == Reader::person ? XlsxCell(amount) : XlsxCell(Decimal::from_double(amount).to_fixed(2)),
             row.status, row.due_date, row.currency});

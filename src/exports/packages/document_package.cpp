@@ -264,7 +264,7 @@ void BelegpaketExporter::add_outgoing(const sales::ArchiveRow& invoice)
     if (file) {
         ++counts_.outgoing;
         const auto name = fmt::format("{}__{}__{}__{}{}", begin, token(invoice.date, "date"),
-            fixed_text(signed_amount(invoice, invoice.amount), 2), token(invoice.currency, "EUR"),
+            fixed_text(signed_amount(invoice, invoice.gross), 2), token(invoice.currency, "EUR"),
             from_path(file->extension()));
         root_.add_file("outgoing/invoices/" + outgoing_names_.take_file(name), *file);
         return;

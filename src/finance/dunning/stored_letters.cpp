@@ -50,7 +50,7 @@ std::vector<sales::ArchiveRow> list_letter_rows(const database::SQLiteStore& sto
             .number = letter.title(),
             .date = letter.date,
             .customer = letter.customer,
-            .amount = letter.invoice_gross,
+            .gross = letter.invoice_gross,
             .status = "Erstellt",
             .currency = letter.currency});
     return rows;

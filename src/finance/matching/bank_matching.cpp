@@ -309,9 +309,9 @@ Pool open_invoices(
         filter.status = {open, partial, overdue};
         for (auto& item : OpenItems(store, repository).list(filter)) {
             auto contact = contact_of(customers, item.customer_number, item.customer);
-            const bool is_partial = item.payment.allocated > Decimal::from_cents(1);
+            const bool is_partial = item.payment.paid > Decimal::from_cents(1);
             auto reminded = std::move(reminders[item.id]);
-            pool.add({{item.payment.amount.to_double(), to_upper(trimmed(item.currency)),
+            pool.add({{item.payment.due.to_double(), to_upper(trimmed(item.currency)),
                           std::move(contact.iban), std::move(contact.name)},
                 std::move(item.id), std::move(item.number), {}, item.payment.open().to_double(),
                 is_partial ? partial : open, std::move(reminded), parse_date(item.date),

@@ -30,11 +30,11 @@ NumberIndex numbers_of(const sales::SalesRepository& repository, const OpenItem&
     numbers.add(invoice.number, 0);
     if (own == rows.end())
         return numbers;
-    const auto chain = chains.invoices[size_t(own - rows.begin())].chain;
+    const auto chain = chains.chain_of(size_t(own - rows.begin()));
     for (const auto member : chains.members(chain))
         numbers.add(rows[member].number, 0);
     for (const auto& effect : chains.effects)
-        if (chains.invoices[effect.by].chain == chain)
+        if (chains.chain_of(effect.by) == chain)
             for (const auto& deduction : effect.deducts)
                 numbers.add(rows[deduction.from].number, 0);
     return numbers;

@@ -27,11 +27,11 @@ bool is_open_item(const sales::ArchiveRow& row, const InvoicePayment& payment)
         && !payment.is_refund;
 }
 
-PaymentStatus status_of(long long due, long long allocated)
+PaymentStatus status_of(long long due, long long paid)
 {
-    if (is_negligible(due - allocated))
+    if (is_negligible(due - paid))
         return PaymentStatus::paid;
-    return is_negligible(allocated) ? PaymentStatus::open : PaymentStatus::partial;
+    return is_negligible(paid) ? PaymentStatus::open : PaymentStatus::partial;
 }
 
 bool is_iso(std::string_view date)
@@ -75,8 +75,8 @@ InvoicePayment payment_of(const sales::ArchiveRow& row, const sales::InvoiceWort
     // Money that went to the customer beyond what he was to get is owed.
     const bool is_owed_again = worth.open() > 0 && (worth.due <= 0 || worth.paid < 0);
     const auto due = is_owed_again ? worth.open() : std::abs(worth.due);
-    const auto allocated = is_owed_again ? 0 : worth.due < 0 ? -worth.paid : worth.paid;
-    return {Decimal::from_cents(due), Decimal::from_cents(allocated), status_of(due, allocated),
+    const auto paid = is_owed_again ? 0 : worth.due < 0 ? -worth.paid : worth.paid;
+    return {Decimal::from_cents(due), Decimal::from_cents(paid), status_of(due, paid),
         !is_owed_again && (worth.due < 0 || sales::is_refund(row)), Decimal::from_cents(worth.bank_fees),
         worth.is_cancelled || worth.replaced_by, false, Decimal::from_cents(worth.claim)};
 }
@@ -125,7 +125,7 @@ const char* payment_code(PaymentStatus status)
 
 bool InvoicePayment::is_partly_paid() const
 {
-    return status_of(amount.to_cents(), allocated.to_cents()) == PaymentStatus::partial;
+    return status_of(due.to_cents(), paid.to_cents()) == PaymentStatus::partial;
 }
 
 InvoicePayments read_invoice_payments(
@@ -174,7 +174,7 @@ std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
         items.push_back({std::move(row.id), std::move(row.number), std::move(row.customer),
             std::move(row.customer_number), std::move(row.date), iso_day(std::move(row.due_date)),
             std::move(row.currency), std::move(payments[place]), row.status == sales::DocumentStatus::DRAFT,
-            Decimal::from_double(signed_amount(row, row.amount)).rounded(), std::move(row.cash_discounts)});
+            Decimal::from_double(signed_amount(row, row.gross)).rounded(), std::move(row.cash_discounts)});
     }
     return items;
 }
@@ -213,7 +213,7 @@ std::vector<OpenCredit> OpenItems::credits_beside(const OpenItem& item) const
             || !means_the_same({.number = trimmed(row.customer_number), .name = row.customer}, customer))
             continue;
         const auto& payment = payments.at(row.id);
-        const auto sum = payment.is_refund ? payment.open() : payment.allocated - payment.amount;
+        const auto sum = payment.is_refund ? payment.open() : payment.paid - payment.due;
         const auto was_asked_for = [&](const ReminderSum& reminder) {
             return !payment.is_refund && reminder.charges >= sum.to_cents();
         };

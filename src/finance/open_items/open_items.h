@@ -20,17 +20,17 @@ const char* payment_code(PaymentStatus status);
 
 struct InvoicePayment {
     // What the invoice is worth after all that name it, and what has moved for it (`read_invoice_worths`).
-    Decimal amount;
-    Decimal allocated;
+    Decimal due;
+    Decimal paid;
     PaymentStatus status = PaymentStatus::open;
     bool is_refund = false; // the customer gets it
-    Decimal bank_fees; // of returned payments, which `amount` contains
+    Decimal bank_fees; // of returned payments, which `due` contains
     bool is_cancelled = false; // by another invoice, or by the correction in its place
     bool is_reopened = false; // it was archived as paid, and the money went back since
     Decimal claim; // what the invoice itself asks for
 
     // Nothing once it counts as paid, though a cent may be missing.
-    Decimal open() const { return status == PaymentStatus::paid ? Decimal() : amount - allocated; }
+    Decimal open() const { return status == PaymentStatus::paid ? Decimal() : due - paid; }
     bool is_partly_paid() const; // overdue or not
 };
 using InvoicePayments = std::unordered_map<std::string, InvoicePayment>; // by document id

@@ -40,8 +40,9 @@ bool leaves_a_rest(const SalesRepository& repository, const Json& cancellation)
     if (!all.named)
         return false;
     const auto& named = all.rows[*all.named];
-    const auto cancelled = std::abs(signed_cents(all.own, all.own.amount));
-    return cancelled < signed_cents(named, named.amount) && cancelled != all.sum_of(all.chain_of(*all.named));
+    const auto cancelled = std::abs(signed_cents(all.own, all.own.gross));
+    return cancelled < signed_cents(named, named.gross)
+        && cancelled != all.sum_of(all.chains.chain_of(*all.named));
 }
 
 // Without them it would take back, or claim, more than the named invoice did. A difference has none, nor has

@@ -57,8 +57,8 @@ std::string other_currency(const InvoiceAmongOthers& all, const ArchiveRow& name
 std::string credited_too_much(const InvoiceAmongOthers& all, Place named)
 {
     const auto& number = all.rows[named].number;
-    const auto asked = all.sum_of(all.chain_of(named));
-    const auto left = asked + signed_cents(all.own, all.own.amount);
+    const auto asked = all.sum_of(all.chains.chain_of(named));
+    const auto left = asked + signed_cents(all.own, all.own.gross);
     if (left >= 0)
         return {};
     const auto cancels_all = [&](const ArchiveRow& row) { // not only a part
@@ -68,12 +68,12 @@ std::string credited_too_much(const InvoiceAmongOthers& all, Place named)
         return cancelled && all.chains.invoices[*cancelled].is_cancelled;
     };
     std::vector<std::string> credits; // also corrections that name the difference only
-    for (const auto place : all.chains.members(all.chain_of(named)))
-        if (const auto& row = all.rows[place];
-            place != named && all.stands(place) && signed_amount(row, row.amount) < 0 && !cancels_all(row))
+    for (const auto place : all.chains.members(all.chains.chain_of(named)))
+        if (const auto& row = all.rows[place]; place != named && all.chains.stands(place)
+            && signed_amount(row, row.gross) < 0 && !cancels_all(row))
             credits.push_back(
-                fmt::format("{} ({})", row.number, money(signed_cents(row, row.amount), row.currency)));
-    if (!credits.empty() && all.stands(named))
+                fmt::format("{} ({})", row.number, money(signed_cents(row, row.gross), row.currency)));
+    if (!credits.empty() && all.chains.stands(named))
         return fmt::format("Auf die Rechnung {} ist schon gutgeschrieben: {}. Der Kunde bekäme {} zu viel.",
             number, join(credits, ", "), money(left, all.own.currency));
     if (all.own.variant == "CANCELLATION_INVOICE") // `fault_of_cancellation` has said why
@@ -86,7 +86,7 @@ std::string credited_too_much(const InvoiceAmongOthers& all, Place named)
         : fmt::format("Für die Rechnung {} sind {} berechnet, gutgeschrieben werden {}. Bitte prüfen Sie die "
                       "Positionen im Dokumenteditor.",
             number, money(asked, all.own.currency),
-            money(signed_cents(all.own, all.own.amount), all.own.currency));
+            money(signed_cents(all.own, all.own.gross), all.own.currency));
 }
 
 // Why a cancellation would not bring the invoice that it names to nothing.
@@ -98,14 +98,14 @@ std::string fault_of_cancellation(const InvoiceAmongOthers& all, Place named)
     if (all.chains.invoices[named].replaced_by)
         return fmt::format("An die Stelle der Rechnung {0} ist die Korrekturrechnung {1} getreten. Soll "
                            "nichts berechnet werden, ist {1} zu stornieren.",
-            row.number, all.rows[all.standing(named)].number);
-    if (const auto by = all.deducted_by(all.chain_of(named)); !by.empty())
+            row.number, all.rows[all.chains.standing(named)].number);
+    if (const auto by = all.deducted_by(all.chains.chain_of(named)); !by.empty())
         return fmt::format("Die Rechnung {0} zieht {1} als bezahlt ab. Ist {1} storniert, bezahlt der Kunde "
                            "diesen Betrag nirgends.",
             all.rows[by.front()].number, row.number);
-    const auto own = money(signed_cents(all.own, all.own.amount), all.own.currency);
-    const auto left = all.sum_of(all.chain_of(named)) + signed_cents(all.own, all.own.amount);
-    if (const auto cancelled = money(signed_cents(row, row.amount), row.currency);
+    const auto own = money(signed_cents(all.own, all.own.gross), all.own.currency);
+    const auto left = all.sum_of(all.chains.chain_of(named)) + signed_cents(all.own, all.own.gross);
+    if (const auto cancelled = money(signed_cents(row, row.gross), row.currency);
         cancelled != own && left != 0 && credited_too_much(all, named).empty())
         return fmt::format("Storniert werden {}, die Rechnung {} lautet aber über {}. Der Unterschied "
                            "bleibt stehen.",
@@ -116,10 +116,10 @@ std::string fault_of_cancellation(const InvoiceAmongOthers& all, Place named)
 // The invoice that deducts it knows its former amount.
 std::string changed_since_deducted(const InvoiceAmongOthers& all, Place named)
 {
-    const auto& row = all.rows[all.standing(named)];
-    const auto by = all.deducted_by(all.chain_of(named));
-    const auto more = signed_cents(all.own, all.own.amount)
-        - (all.own.preceding_effect == PrecedingEffect::REPLACES ? signed_cents(row, row.amount) : 0);
+    const auto& row = all.rows[all.chains.standing(named)];
+    const auto by = all.deducted_by(all.chains.chain_of(named));
+    const auto more = signed_cents(all.own, all.own.gross)
+        - (all.own.preceding_effect == PrecedingEffect::REPLACES ? signed_cents(row, row.gross) : 0);
     return by.empty() || more == 0
         ? std::string()
         : fmt::format("Die Rechnung {0} zieht {1} mit dem bisherigen Betrag ab: Der Kunde würde im Ganzen "
@@ -137,7 +137,7 @@ std::string claimed_beside_refund(const InvoiceAmongOthers& all, Place named)
         : fmt::format(
             "{0} gibt dem Kunden Geld, diese Korrekturrechnung fordert {1} von ihm. Soll sie an die Stelle "
             "von {0} treten, geben Sie ihre Preise bitte mit Minus ein.",
-            row.number, money(signed_cents(all.own, all.own.amount), all.own.currency));
+            row.number, money(signed_cents(all.own, all.own.gross), all.own.currency));
 }
 
 }

@@ -27,7 +27,7 @@ std::map<Place, Deducted> deducted_by_chain(const InvoiceAmongOthers& all)
             = all.find(all.issued, DeductedPayment{payment.invoice_reference, payment.reference});
         if (!place || is_refund(all.rows[*place]) || all.is_corrected(*place))
             continue;
-        auto& sum = deducted[all.chain_of(*place)];
+        auto& sum = deducted[all.chains.chain_of(*place)];
         sum.gross += payment.paid.gross.to_cents();
         sum.tax += payment.paid.tax.to_cents();
         ++sum.rows;
@@ -51,7 +51,7 @@ Facts deducted_tax_facts(const InvoiceAmongOthers& all)
             || std::abs(deducted.tax - charged) <= deducted.rows
             || (charged != 0 && !is_whole)) // a part may be that of one rate
             continue;
-        const auto& row = all.rows[all.standing(chain)];
+        const auto& row = all.rows[all.chains.standing(chain)];
         facts.push_back(fmt::format(
             "In der Rechnung {} stecken {} Umsatzsteuer, im Dokumenteditor unter „Abschläge“ sind es {}. "
             "Tragen Sie dort bitte bei „Steuer %“ ihren Satz ein (ohne Umsatzsteuer 0) und danach „Brutto“ "

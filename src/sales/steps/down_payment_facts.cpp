@@ -19,16 +19,17 @@ std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, long 
     std::vector<std::string> others;
     for (const auto& effect : all.chains.effects) {
         const auto& by = all.rows[effect.by];
-        if (!all.still_deducts(effect.by) || all.rows[all.chain_of(effect.by)].variant == "DOWN_PAYMENT")
+        if (!all.still_deducts(effect.by)
+            || all.rows[all.chains.chain_of(effect.by)].variant == "DOWN_PAYMENT")
             continue;
         long long deducted = 0;
         for (const auto& each : effect.deducts)
-            deducted += all.chain_of(each.from) == chain ? each.gross : 0;
+            deducted += all.chains.chain_of(each.from) == chain ? each.gross : 0;
         if (deducted > 0)
             others.push_back(fmt::format("{} ({})", by.number, money(deducted, by.currency)));
         cents += deducted;
     }
-    const auto& row = all.rows[all.standing(chain)];
+    const auto& row = all.rows[all.chains.standing(chain)];
     const auto asked = all.sum_of(chain);
     if (cents <= asked + 1)
         return {};
@@ -50,13 +51,13 @@ std::string deducted_with_its_parts(
 {
     long long parts = 0;
     for (const auto& effect : all.chains.effects)
-        if (all.chain_of(effect.by) == chain && !all.chains.invoices[effect.by].replaced_by)
+        if (all.chains.chain_of(effect.by) == chain && !all.chains.invoices[effect.by].replaced_by)
             for (const auto& each : effect.deducts)
-                if (const auto part = deducted.find(all.chain_of(each.from)); part != deducted.end())
+                if (const auto part = deducted.find(all.chains.chain_of(each.from)); part != deducted.end())
                     parts += std::min(each.gross, part->second);
     const auto asked = all.sum_of(chain);
     const auto excess = deducted.at(chain) + parts - asked;
-    const auto& row = all.rows[all.standing(chain)];
+    const auto& row = all.rows[all.chains.standing(chain)];
     return parts <= 0 || excess <= 1
         ? std::string()
         : fmt::format("Die Rechnung {} über {} enthält schon frühere Abschläge, die hier auch einzeln "
@@ -82,7 +83,7 @@ std::string deducted_for_same_order(const InvoiceAmongOthers& all, const Deducte
 {
     const auto is_repeated = [&, deducted = all.deducted()](Place place) {
         const bool is_received_for_this = all.rows[place].variant == "DOWN_PAYMENT"
-            && all.own.variant != "DOWN_PAYMENT" && !deducted.contains(all.chain_of(place));
+            && all.own.variant != "DOWN_PAYMENT" && !deducted.contains(all.chains.chain_of(place));
         return !is_received_for_this && all.still_deducts(place)
             && std::ranges::count(all.rows[place].deducted, payment) > 0;
     };
@@ -124,9 +125,9 @@ Facts foreign_deductions(const InvoiceAmongOthers& all)
 // enters a net amount and no rate deducts no more than that.
 std::string deducted_too_little(const InvoiceAmongOthers& all, Place chain, long long cents)
 {
-    const auto& row = all.rows[all.standing(chain)];
+    const auto& row = all.rows[all.chains.standing(chain)];
     const auto asked = all.asked_by(chain);
-    const auto without_tax = static_cast<double>(asked) * row.net / row.amount;
+    const auto without_tax = static_cast<double>(asked) * row.net / row.gross;
     const bool is_net = row.tax != 0 && std::abs(without_tax - static_cast<double>(cents)) <= 1;
     return !is_net && !is_discounted(row, asked, cents)
         ? std::string()

@@ -18,7 +18,8 @@ namespace {
 auto is_paid_by(const InvoiceAmongOthers& all, Place chain)
 {
     return [&all, chain, asked = all.asked_by(chain), whole = all.sum_of(chain)](long long cents) {
-        return cents == asked || cents == whole || is_discounted(all.rows[all.standing(chain)], asked, cents);
+        return cents == asked || cents == whole
+            || is_discounted(all.rows[all.chains.standing(chain)], asked, cents);
     };
 }
 
@@ -50,12 +51,12 @@ SettledElsewhere settled_elsewhere(const InvoiceAmongOthers& all)
     SettledElsewhere settled;
     // The newest first: a cumulative down payment settles the earlier ones once it is settled itself.
     for (const auto& effect : std::views::reverse(all.chains.effects)) {
-        const auto chain = all.chain_of(effect.by);
+        const auto chain = all.chains.chain_of(effect.by);
         const bool is_down_payment = all.rows[chain].variant == "DOWN_PAYMENT";
         if (!all.still_deducts(effect.by) || (is_down_payment && !settled.contains(all, chain)))
             continue;
         for (const auto& each : effect.deducts)
-            settled.chains.insert(all.chain_of(each.from));
+            settled.chains.insert(all.chains.chain_of(each.from));
         if (const auto& row = all.rows[effect.by];
             effect.deducts_other_money && !is_down_payment && all.may_be_same_customer(row))
             for (const auto cents : all.deducted_without_number(row))
@@ -83,7 +84,7 @@ bool is_share_of_other(const InvoiceAmongOthers& all, Place place)
 {
     const auto order = all.may_be_same_customer(all.rows[place]) ? std::nullopt : all.load_order();
     return order
-        && signed_cents(all.own, all.own.amount) + all.sum_of(place)
+        && signed_cents(all.own, all.own.gross) + all.sum_of(place)
         <= std::llround(number_at(*order, "amounts.total_gross") * 100);
 }
 
@@ -103,9 +104,9 @@ std::string forgotten_down_payments(const InvoiceAmongOthers& all)
     for (const auto& payment : all.own.deducted)
         missing -= std::llround(payment.gross * 100);
     const bool is_standard = all.own.variant == "STANDARD";
-    auto open = all.of_same_order(is_open, is_standard ? SameOrder::even_changed : SameOrder::maybe);
+    auto open = all.of_same_order(is_open, is_standard ? is_same_job : may_be_same_job);
     const auto is_billed
-        = [&](Place place) { return all.stands(place) && all.rows[place].variant == "STANDARD"; };
+        = [&](Place place) { return all.chains.stands(place) && all.rows[place].variant == "STANDARD"; };
     if (is_standard && !open.empty() && !all.of_same_order(is_billed).empty())
         open = all.of_same_order(is_open); // an order that is billed each month has not changed
     std::erase_if(open, [&](Place place) { return is_share_of_other(all, place); });
@@ -118,8 +119,8 @@ std::string forgotten_down_payments(const InvoiceAmongOthers& all)
             entered != unnumbered.end())
             unnumbered.erase(entered);
         else
-            forgotten.push_back(fmt::format(
-                "{} ({})", all.rows[all.standing(place)].number, money(asked, all.rows[place].currency)));
+            forgotten.push_back(fmt::format("{} ({})", all.rows[all.chains.standing(place)].number,
+                money(asked, all.rows[place].currency)));
     }
     for (const auto& sum : settled.sums)
         if (!sum.is_of_one && sum.cents <= std::min(missing, asked_until(all, open, sum.day)) + 1)

@@ -3,7 +3,6 @@
 #include "sales/document/lifecycle.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
-#include "sales/steps/same_work.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
 
@@ -45,7 +44,7 @@ std::vector<std::string> bills_of_customer(const InvoiceAmongOthers& all)
     std::vector<std::string> ids;
     for (Place place = 0; place < all.rows.size(); ++place)
         if (const auto& row = all.rows[place]; is_issued(row.status) && all.is_same_customer(row)
-            && row.variant != "DOWN_PAYMENT" && all.chain_of(place) == place && all.sum_of(place) > 0)
+            && row.variant != "DOWN_PAYMENT" && all.chains.chain_of(place) == place && all.sum_of(place) > 0)
             ids.push_back(row.id);
     return ids;
 }

@@ -4,8 +4,6 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
-#include "sales/parties/change/outdated_parties.h"
-#include "sales/parties/party_records.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/store/sales_repository.h"
@@ -19,56 +17,6 @@
 namespace orvedo::sales {
 
 namespace {
-
-bool is_same_order(const Json& one, const Json& other)
-{
-    return std::ranges::any_of(
-        std::array{"reference.source_oc_id", "reference.source_offer_id"}, [&](const char* path) {
-            const auto order = trimmed_at(one, path);
-            return !order.empty() && order == trimmed_at(other, path);
-        });
-}
-
-// Unset where one of them says nothing about it.
-std::optional<bool> is_same(const Json& one, const Json& other, const char* path)
-{
-    const auto value = trimmed_at(one, path), others = trimmed_at(other, path);
-    return value.empty() || others.empty() ? std::nullopt : std::optional(value == others);
-}
-
-// The confirmation of a changed order is a copy of the former one, and in its thread. So is one that was
-// copied for the next job: that one is for another order, project or house. Either way the first order owes
-// nothing of what its copy asks for.
-bool is_same_job(const Json& one, const Json& other)
-{
-    constexpr std::array JOB{
-        "reference.purchase_order_ref", "reference.project_reference", "delivery.street"};
-    return is_same_order(one, other)
-        || (flag_at(one, "meta.workflow_link_context.is_copy") && is_same(one, other, "doc.thread_id") == true
-            && std::ranges::none_of(
-                JOB, [&](const char* path) { return is_same(one, other, path) == false; }));
-}
-
-// A supplement has an order of its own, but bears what its customer calls the first one. Who has two jobs at
-// once names two orders, projects or houses. The user's other company has its own.
-bool may_be_same_order(const Json& one, const Json& other)
-{
-    if (is_same_job(one, other))
-        return true;
-    const auto seller
-        = [](const Json& invoice) { return company_from_snapshot(object_at(invoice, "seller")); };
-    if (is_other_taxpayer(seller(one), seller(other)))
-        return false;
-    bool is_another = is_same(one, other, "delivery.street") == false;
-    for (const auto* path : {"reference.source_oc_id", "reference.source_offer_id",
-             "reference.purchase_order_ref", "reference.project_reference"}) {
-        const auto same = is_same(one, other, path);
-        if (same == true)
-            return true;
-        is_another = is_another || same == false;
-    }
-    return !is_another;
-}
 
 // Its confirmation, or the offer where nobody has written one.
 constexpr std::pair<const char*, const char*> ORDERS[]
@@ -84,18 +32,6 @@ std::set<std::string> made_from_order(const SalesRepository& repository, const J
     return ids;
 }
 
-}
-
-bool is_same_buyer(const Json& one, const Json& other)
-{
-    const auto key = [](const Json& document) {
-        return key_of(customer_from_form(buyer_from_snapshot(object_at(document, "buyer"))));
-    };
-    const auto first = key(one), second = key(other);
-    const bool are_numbered = !first.number.empty() && !second.number.empty();
-    return (are_numbered && first.number == second.number)
-        || (fold(first.name) == fold(second.name) && first.department == second.department
-            && parties::is_same_address(first, second) && (!are_numbered || !trimmed(first.address).empty()));
 }
 
 InvoiceAmongOthers::InvoiceAmongOthers(const SalesRepository& all, const Json& document)
@@ -131,18 +67,6 @@ bool InvoiceAmongOthers::names_another() const
         > 0;
 }
 
-bool InvoiceAmongOthers::stands(Place place) const
-{
-    return !chains.invoices[place].is_cancelled && !chains.invoices[place].replaced_by;
-}
-
-Place InvoiceAmongOthers::standing(Place place) const
-{
-    while (const auto next = chains.invoices[place].replaced_by)
-        place = *next;
-    return place;
-}
-
 long long InvoiceAmongOthers::sum_of(Place chain, double ArchiveRow::*amount) const
 {
     long long sum = 0;
@@ -159,13 +83,13 @@ long long InvoiceAmongOthers::asked_by(Place chain) const
         for (Place place = 0; place < rows.size(); ++place)
             if (const auto& row = rows[place]; row.variant == "DOWN_PAYMENT" && is_issued(row.status)
                 && row.created_at < rows[chain].created_at && is_same_customer(row)
-                && (sum_of(place) == cents || sum_of(place, &ArchiveRow::amount_due) == cents))
+                && (sum_of(place) == cents || sum_of(place, &ArchiveRow::claim) == cents))
                 return true;
         return false;
     };
-    auto asked = sum_of(chain, &ArchiveRow::amount_due);
+    auto asked = sum_of(chain, &ArchiveRow::claim);
     long long received = 0;
-    for (const auto cents : deducted_without_number(rows[standing(chain)])) {
+    for (const auto cents : deducted_without_number(rows[chains.standing(chain)])) {
         received += cents;
         asked += is_of_earlier(cents) ? 0 : cents;
     }
@@ -191,17 +115,17 @@ std::vector<Place> InvoiceAmongOthers::deducted_by(Place chain) const
 {
     std::vector<Place> found;
     for (const auto& effect : chains.effects)
-        if (stands(effect.by) && chain_of(effect.by) != chain
+        if (chains.stands(effect.by) && chains.chain_of(effect.by) != chain
             && rows[effect.by].variant != "CANCELLATION_INVOICE"
-            && std::ranges::any_of(
-                effect.deducts, [&](const InvoiceDeduction& each) { return chain_of(each.from) == chain; }))
+            && std::ranges::any_of(effect.deducts,
+                [&](const InvoiceDeduction& each) { return chains.chain_of(each.from) == chain; }))
             found.push_back(effect.by);
     return found;
 }
 
 bool InvoiceAmongOthers::still_deducts(Place by) const
 {
-    return stands(by) && !is_corrected(by) && rows[by].variant != "CANCELLATION_INVOICE";
+    return chains.stands(by) && !is_corrected(by) && rows[by].variant != "CANCELLATION_INVOICE";
 }
 
 std::map<Place, long long> InvoiceAmongOthers::deducted() const
@@ -209,7 +133,7 @@ std::map<Place, long long> InvoiceAmongOthers::deducted() const
     std::map<Place, long long> deducted;
     for (const auto& payment : own.deducted)
         if (const auto place = find(issued, payment); place && !is_refund(rows[*place]))
-            deducted[chain_of(*place)] += std::llround(payment.gross * 100);
+            deducted[chains.chain_of(*place)] += std::llround(payment.gross * 100);
     return deducted;
 }
 
@@ -222,11 +146,8 @@ std::optional<Json> InvoiceAmongOthers::load_order() const
 }
 
 std::vector<Place> InvoiceAmongOthers::of_same_order(
-    const std::function<bool(Place)>& fits, SameOrder certainty) const
+    const std::function<bool(Place)>& fits, JobRule belongs) const
 {
-    const auto belongs = certainty == SameOrder::surely ? is_same_order
-        : certainty == SameOrder::even_changed          ? is_same_job
-                                                        : may_be_same_order;
     if (!belongs(invoice, invoice)) // it names none
         return {};
     std::map<std::string, Place> places;
@@ -247,6 +168,11 @@ std::vector<Place> InvoiceAmongOthers::of_same_order(
                 found.push_back(place);
         });
     return found;
+}
+
+bool InvoiceAmongOthers::is_of_same_draft(const ArchiveRow& row) const
+{
+    return row.created_at == own.created_at && own.number.starts_with(row.number + "-");
 }
 
 bool InvoiceAmongOthers::is_same_customer(const ArchiveRow& row) const

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/json.h"
+#include "sales/steps/same_job.h"
 #include "sales/worth/invoice_chains.h"
 #include "sales/worth/invoice_finder.h"
 #include "sales/worth/invoice_worth.h"
@@ -18,10 +18,6 @@ class SalesRepository;
 
 // Of an invoice in the rows.
 using Place = size_t;
-
-// A changed order has another confirmation than before. Many type their invoices: nothing says then that two
-// belong together, or that they don't.
-enum class SameOrder { surely, even_changed, maybe };
 
 // One invoice among all others, as they stand before it is issued. Repository and invoice must outlive it.
 struct InvoiceAmongOthers {
@@ -44,14 +40,13 @@ struct InvoiceAmongOthers {
     // Whether it names another one at all, known or not.
     bool names_another() const;
     // What this one corrects deducts nothing any longer.
-    bool is_corrected(Place place) const { return named && chain_of(*named) == chain_of(place); }
+    bool is_corrected(Place place) const
+    {
+        return named && chains.chain_of(*named) == chains.chain_of(place);
+    }
 
-    Place chain_of(Place place) const { return chains.invoices[place].chain; }
-    bool stands(Place place) const;
-    // The version of an invoice that stands, if any.
-    Place standing(Place place) const;
     // What an invoice comes to with all that name it, in cents.
-    long long sum_of(Place chain, double ArchiveRow::*amount = &ArchiveRow::amount) const;
+    long long sum_of(Place chain, double ArchiveRow::*amount = &ArchiveRow::gross) const;
     // What a down payment has asked for beside the earlier ones that it contains, whether it was paid later
     // or at once.
     long long asked_by(Place chain) const;
@@ -70,8 +65,10 @@ struct InvoiceAmongOthers {
     // Issued invoices for the same order, to the same customer or to who pays for him. Only those that fit
     // are read.
     std::vector<Place> of_same_order(
-        const std::function<bool(Place)>& fits, SameOrder certainty = SameOrder::surely) const;
+        const std::function<bool(Place)>& fits, JobRule belongs = is_same_order) const;
 
+    // What a checkout brings home of a draft that the firm has issued meanwhile lies beside it as "RE-7-2".
+    bool is_of_same_draft(const ArchiveRow& row) const;
     bool is_same_customer(const ArchiveRow& row) const;
     // Also when he is stored twice: only the documents tell.
     bool may_be_same_customer(const ArchiveRow& row) const;
@@ -79,9 +76,6 @@ struct InvoiceAmongOthers {
     std::string other_customer(Place place) const;
 };
 
-// Whether two documents are for one person. Some are stored twice, with two numbers; the offices of a city
-// have one name, and often one address.
-bool is_same_buyer(const Json& one, const Json& other);
 // What came in is the sum that was asked for, less a discount which the invoice offers.
 bool is_discounted(const ArchiveRow& row, long long asked, long long cents);
 // "119,00 EUR", without a sign.

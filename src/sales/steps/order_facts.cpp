@@ -42,8 +42,8 @@ std::vector<BilledPart> billed_parts(const InvoiceAmongOthers& all)
 {
     const auto deducted = all.deducted();
     const auto is_part = [&](Place place) {
-        return all.chain_of(place) == place && all.sum_of(place) > 0 && !deducted.contains(place)
-            && all.rows[place].variant != "DOWN_PAYMENT" && !is_of_same_draft(all.rows[place], all.own);
+        return all.chains.chain_of(place) == place && all.sum_of(place) > 0 && !deducted.contains(place)
+            && all.rows[place].variant != "DOWN_PAYMENT" && !all.is_of_same_draft(all.rows[place]);
     };
     const auto own = trimmed_at(all.invoice, CONFIRMATION);
     std::vector<BilledPart> parts;
@@ -86,7 +86,7 @@ std::string billed_again(const InvoiceAmongOthers& all, const std::vector<Billed
         ? std::string()
         : fmt::format("Derselbe Auftrag ist mit der Rechnung {} schon berechnet. Der Kunde müsste beide "
                       "bezahlen. Ist diese hier überflüssig, löschen Sie bitte den Entwurf.",
-            all.rows[all.standing(repeated->place)].number);
+            all.rows[all.chains.standing(repeated->place)].number);
 }
 
 // What a surcharge adds to the order, in cents.
@@ -100,7 +100,7 @@ Facts billed_before(const InvoiceAmongOthers& all, const Json& order)
 {
     const auto parts = billed_parts(all);
     Documents invoices;
-    auto billed = signed_cents(all.own, all.own.amount);
+    auto billed = signed_cents(all.own, all.own.gross);
     for (const auto& [place, invoice] : parts) {
         billed += all.sum_of(place);
         invoices.emplace_back(invoice);

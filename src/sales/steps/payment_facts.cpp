@@ -26,13 +26,13 @@ bool is_same_money(const DeductedPayment& one, const DeductedPayment& other)
 std::string archived_without_payment(const InvoiceAmongOthers& all, Place named)
 {
     const bool restores = all.own.preceding_effect == PrecedingEffect::RESTORES;
-    const auto place = all.standing(restores ? all.chain_of(named) : named);
+    const auto place = all.chains.standing(restores ? all.chains.chain_of(named) : named);
     const auto& row = all.rows[place];
     const auto& former = all.rows[restores ? named : place];
     const bool has_payment = flag_at(all.invoice, SettledBefore::PATH) // linked, or entered
         || !std::ranges::equal(all.own.deducted, former.deducted, is_same_money);
     const bool asks_again
-        = restores ? former.status != DocumentStatus::ARCHIVED : all.stands(place) && row.amount_due > 0;
+        = restores ? former.status != DocumentStatus::ARCHIVED : all.chains.stands(place) && row.claim > 0;
     return row.status != DocumentStatus::ARCHIVED || !asks_again || has_payment
             || !nothing_to_pay(all.invoice).empty()
         ? std::string()
@@ -47,7 +47,7 @@ std::string entered_beside_payments(const InvoiceAmongOthers& all, Place named)
 {
     const auto is_known = [&](const DeductedPayment& payment) {
         return all.find(all.issued, payment)
-            || std::ranges::any_of(all.chains.members(all.chain_of(named)), [&](Place place) {
+            || std::ranges::any_of(all.chains.members(all.chains.chain_of(named)), [&](Place place) {
                    return std::ranges::any_of(all.rows[place].deducted,
                        [&](const DeductedPayment& each) { return is_same_money(each, payment); });
                });

@@ -6,10 +6,10 @@
 #include "sales/form/form_load.h"
 #include "sales/parties/present_parties.h"
 #include "sales/related/series.h"
+#include "sales/steps/same_job.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
 
-#include <algorithm>
 #include <map>
 
 namespace orvedo::sales {
@@ -18,26 +18,6 @@ namespace {
 
 constexpr int ALL = 5000;
 constexpr const char* LAST_DAY = "9999-12-31"; // until then every running series is due
-
-struct Recurring {
-    explicit Recurring(const Json& document)
-        : customer(customer_key(load_form(document).parties)),
-          amount(number_at(document, "amounts.total_gross"))
-    {
-        for (const Json& line : list_at(document, "lines"))
-            positions.push_back(trimmed_at(line, "name"));
-    }
-
-    // Two children who learn the same pay the same, or less for the second.
-    bool has_higher_price(const Recurring& former) const
-    {
-        return positions == former.positions && amount > former.amount;
-    }
-
-    parties::PartyKey customer;
-    double amount;
-    std::vector<std::string> positions;
-};
 
 // Between the two he may have received his first number.
 bool is_same_customer(
@@ -77,14 +57,14 @@ std::optional<Json> find_replaced_series(const SalesRepository& repository, cons
         }
     if (const auto own = running.find(began_with(repository, doc_id)); own != running.end())
         return own->second;
-    const Recurring marked(*document);
+    const auto customer = customer_key(load_form(*document).parties);
     const database::SQLiteStore store(
         repository.db_path(), {.read_only = true, .shared_mode = repository.shared_mode()});
     const parties::Customers customers(store);
     std::optional<Json> found;
     read_documents(repository, doc_type, sources, [&](const std::string& id, const Json& source) {
-        if (const Recurring former(source); !found && marked.has_higher_price(former)
-            && is_same_customer(customers, marked.customer, former.customer))
+        if (!found && has_higher_price(*document, source)
+            && is_same_customer(customers, customer, customer_key(load_form(source).parties)))
             found = running.at(id);
     });
     return found;

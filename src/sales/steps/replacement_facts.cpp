@@ -72,7 +72,7 @@ std::string corrected_since(const InvoiceAmongOthers& all, const Replacement& is
         return fmt::format("Für die Rechnung {0} gilt schon die Korrekturrechnung {1}, die nach dieser hier "
                            "begonnen wurde: Diese hier fordert und ändert nichts. Soll sie gelten, tragen "
                            "Sie im Dokumenteditor unter „Referenzen“ {1} als „Vorl. RE-Nr“ ein.",
-            rows[*all.named].number, rows[all.standing(*replaced_by)].number);
+            rows[*all.named].number, rows[all.chains.standing(*replaced_by)].number);
     std::vector<std::string> changes;
     for (const auto place : issued.replaces())
         if (place != *all.named)
@@ -86,7 +86,7 @@ std::string corrected_since(const InvoiceAmongOthers& all, const Replacement& is
 
 std::string replaced_by_difference(const InvoiceAmongOthers& all, const Replacement& issued)
 {
-    const auto place = all.standing(*all.named);
+    const auto place = all.chains.standing(*all.named);
     const auto& row = all.rows[place];
     const auto former = is_refund(row) || std::ranges::count(issued.replaces(), place) == 0
         ? std::nullopt
@@ -96,8 +96,8 @@ std::string replaced_by_difference(const InvoiceAmongOthers& all, const Replacem
         : fmt::format("Diese Korrekturrechnung tritt an die Stelle der Rechnung {0}: Statt {1} fordern Sie "
                       "damit im Ganzen {2}. Soll {0} bestehen bleiben und dies dazukommen, wählen Sie hier "
                       "bitte im Dokumenteditor die Rechnungsvariante „Rechnung“.",
-            row.number, money(signed_cents(row, row.amount), row.currency),
-            money(signed_cents(all.own, all.own.amount), all.own.currency));
+            row.number, money(signed_cents(row, row.gross), row.currency),
+            money(signed_cents(all.own, all.own.gross), all.own.currency));
 }
 
 // Who has paid out a credit often only archives it, and links no payment.

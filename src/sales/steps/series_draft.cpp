@@ -172,9 +172,7 @@ private:
         if (own == rows.end())
             return source;
         const auto chains = read_invoice_chains(rows);
-        auto place = static_cast<size_t>(own - rows.begin());
-        while (const auto next = chains.invoices[place].replaced_by)
-            place = *next;
+        const auto place = chains.standing(static_cast<size_t>(own - rows.begin()));
         if (chains.invoices[place].is_cancelled)
             throw InvalidDocument(fmt::format(
                 "Die Rechnung {} ist storniert. Ihre Serie beenden Sie im Workflow: Wählen Sie {} "
@@ -182,10 +180,8 @@ private:
                 "Haken bei „Serie aktiv“ weg. Soll es weitergehen, markieren Sie ebenso die neue "
                 "Rechnung.",
                 rows[place].number, own->number));
-        for (const auto other : chains.members(chains.invoices[place].chain))
-            if (const auto& invoice = chains.invoices[other];
-                rows[other].preceding_effect == PrecedingEffect::CHANGES && !invoice.is_cancelled
-                && !invoice.replaced_by)
+        for (const auto other : chains.members(chains.chain_of(place)))
+            if (rows[other].preceding_effect == PrecedingEffect::CHANGES && chains.stands(other))
                 doubts_.push_back(fmt::format("Die Rechnung {} ist durch {} geändert. Im Entwurf steht das "
                                               "nicht: Bitte prüfen Sie seine Positionen.",
                     rows[place].number, rows[other].number));

@@ -48,7 +48,7 @@ std::string described(const SalesRepository& repository, const Json& document)
     return fmt::format("{} {}{}{} an {} über {} {}", title, row.number,
         day ? " vom " + to_german(*day) : std::string(),
         has_several && !seller.empty() ? " von " + seller : std::string(), text_or(row.customer, "—"),
-        format_money(row.amount), row.currency);
+        format_money(row.gross), row.currency);
 }
 
 }

@@ -78,7 +78,7 @@ std::string owed_by_private_customer(const InvoiceAmongOthers& all)
     std::vector<std::string> his;
     for (Place place = 0; place < all.rows.size(); ++place)
         if (const auto& row = all.rows[place];
-            is_issued(row.status) && all.stands(place) && !is_refund(row) && all.is_same_customer(row))
+            is_issued(row.status) && all.chains.stands(place) && !is_refund(row) && all.is_same_customer(row))
             his.push_back(row.id);
     bool has_owed = false;
     read_documents(all.repository, DocumentType::INVOICE, his,
@@ -100,7 +100,7 @@ std::string credited_without_charge(const InvoiceAmongOthers& all)
             && signed_amount(all.rows[place], all.rows[place].tax) > 0;
     };
     if (!all.named || tax >= 0
-        || std::ranges::any_of(all.chains.members(all.chain_of(*all.named)), is_charged))
+        || std::ranges::any_of(all.chains.members(all.chains.chain_of(*all.named)), is_charged))
         return {};
     return fmt::format(
         "Die Rechnung {} enthält keine Umsatzsteuer, hier werden aber {} davon gutgeschrieben. "

@@ -5,7 +5,6 @@
 #include "sales/related/series.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
-#include "sales/steps/same_work.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/payment_means.h"
@@ -24,11 +23,11 @@ std::string of_same_draft(const InvoiceAmongOthers& all)
 {
     for (Place place = 0; place < all.rows.size(); ++place)
         if (const auto& row = all.rows[place];
-            is_issued(row.status) && is_of_same_draft(row, all.own) && all.sum_of(all.chain_of(place)) > 0)
+            is_issued(row.status) && all.is_of_same_draft(row) && all.sum_of(all.chains.chain_of(place)) > 0)
             return fmt::format(
                 "Aus demselben Entwurf ist schon die Rechnung {} über {} ausgestellt. Der Kunde müsste "
                 "beide bezahlen. Ist diese hier überflüssig, löschen Sie bitte den Entwurf.",
-                row.number, money(signed_cents(row, row.amount), row.currency));
+                row.number, money(signed_cents(row, row.gross), row.currency));
     return {};
 }
 
@@ -41,14 +40,6 @@ bool are_of_one_go(const std::string& date, const std::string& other)
     return one && next && std::chrono::abs(std::chrono::sys_days(*one) - std::chrono::sys_days(*next)) < GO;
 }
 
-bool are_of_one_period(const Json& invoice, const Json& other, const std::string& unit)
-{
-    const auto day = service_day(invoice), others = service_day(other);
-    return day == others
-        || (!day.empty() && !others.empty()
-            && series_period_key(day, unit) == series_period_key(others, unit));
-}
-
 // A series counts from its start, and that may be the day of the invoice that was marked for it.
 std::string of_same_series(const InvoiceAmongOthers& all)
 {
@@ -56,7 +47,7 @@ std::string of_same_series(const InvoiceAmongOthers& all)
     auto db = database::open_connection(all.repository.db_path(), database::Access::read);
     for (const auto& [drafted, marked, unit, period] : find_drafted_invoices(db, own.id)) {
         const auto place = all.find(all.issued, drafted == own.id ? marked : drafted);
-        if (!place || all.sum_of(all.chain_of(*place)) <= 0)
+        if (!place || all.sum_of(all.chains.chain_of(*place)) <= 0)
             continue;
         const auto& row = all.rows[*place];
         const bool has_marked = drafted == own.id || marked == own.id;
@@ -93,9 +84,9 @@ std::string of_same_words(const InvoiceAmongOthers& all)
     const auto& own = all.own;
     std::vector<std::string> ids;
     for (Place place = 0; place < all.rows.size(); ++place)
-        if (const auto& row = all.rows[place]; is_issued(row.status) && row.amount == own.amount
-            && row.variant == own.variant && all.is_same_customer(row) && all.chain_of(place) == place
-            && all.sum_of(place) == signed_cents(row, row.amount)
+        if (const auto& row = all.rows[place]; is_issued(row.status) && row.gross == own.gross
+            && row.variant == own.variant && all.is_same_customer(row) && all.chains.chain_of(place) == place
+            && all.sum_of(place) == signed_cents(row, row.gross)
             && (row.date != own.date || row.due_date == own.due_date)) // else they are instalments
             ids.push_back(row.id);
     const auto work = work_of(all.invoice), order = order_of(all.invoice);

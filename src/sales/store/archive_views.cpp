@@ -74,11 +74,11 @@ DunningArchiveRow dunning_row(const Json& record)
         "Stufe {} zu {}", text_at(record, "stage"), number.empty() ? text_at(record, "invoice_id") : number);
     row.date = text_at(record, "created_at").substr(0, 10);
     row.customer = text_at(record, "customer_name");
-    row.amount = number_at(record, "gross_total");
+    row.gross = number_at(record, "gross_total");
     if (const auto snapshot = parse_json(text_at(record, "unfilled"))) {
         const auto invoice = extract_archive_row(*snapshot, DocumentType::INVOICE);
         row.customer = invoice.customer;
-        row.amount = invoice.amount;
+        row.gross = invoice.gross;
     }
     if (row.customer.empty())
         row.customer = "Unbekannt";

@@ -46,7 +46,7 @@ constexpr std::string ArchiveRow::*TEXTS[] = {&ArchiveRow::id, &ArchiveRow::snap
     &ArchiveRow::customer, &ArchiveRow::customer_number, &ArchiveRow::date, &ArchiveRow::currency,
     &ArchiveRow::created_at, &ArchiveRow::updated_at, &ArchiveRow::due_date, &ArchiveRow::type_code,
     &ArchiveRow::variant, &ArchiveRow::preceding_number, &ArchiveRow::preceding_effect};
-constexpr double ArchiveRow::*AMOUNTS[] = {&ArchiveRow::tax, &ArchiveRow::amount, &ArchiveRow::amount_due};
+constexpr double ArchiveRow::*AMOUNTS[] = {&ArchiveRow::tax, &ArchiveRow::gross, &ArchiveRow::claim};
 
 std::string list_sql(const ListTable& table)
 {
@@ -108,14 +108,15 @@ bool read_row(SQLite::Statement& query, const std::string& type, ArchiveRow& row
     read_lists(row, parse_list(deducted), discounts);
     for (const auto member : AMOUNTS)
         row.*member = query.getColumn(index++).getDouble();
-    row.net = round2_half_even(row.amount - row.tax);
+    row.net = round2_half_even(row.gross - row.tax);
     row.number = row.id;
     row.doc_type = type;
     row.status = normalize_status(row.status);
     if (row.currency.empty())
         row.currency = "EUR";
     const auto lacks_base = [](const Json& discount) { return is_missing(discount, "base"); };
-    return !deducted.isNull() && !query.isColumnNull(index - 1) && std::ranges::none_of(discounts, lacks_base);
+    return !deducted.isNull() && !query.isColumnNull(index - 1)
+        && std::ranges::none_of(discounts, lacks_base);
 }
 
 // A document that cannot be read is listed all the same, or it would seem lost.
@@ -143,7 +144,7 @@ std::vector<ListColumn> list_columns(const std::string& type, const Json& snapsh
     std::vector<ListColumn> columns = {{"customer_name", row.customer},
         {"customer_number", row.customer_number}, {"date_issue", row.date}, {"currency", row.currency},
         {"subtotal", number_at(snapshot, "amounts.subtotal_net")}, {"tax_total", row.tax},
-        {"gross_total", row.amount}, {"amount_due", row.amount_due}};
+        {"gross_total", row.gross}, {"amount_due", row.claim}};
     if (type == DocumentType::OFFER)
         columns.push_back({"valid_until", text_or(text_at(snapshot, "dates.valid_until"), row.due_date)});
     if (is_offer)
@@ -216,7 +217,7 @@ std::vector<ArchiveRow> list_oldest_invoices(SQLite::Database& db)
         invoice.date = text_at(row, "invoice_date");
         invoice.customer = text_at(row, "customer");
         invoice.customer_number = text_at(row, "customer_number");
-        invoice.amount = invoice.amount_due = number_at(row, "total");
+        invoice.gross = invoice.claim = number_at(row, "total");
         invoice.status = DocumentStatus::DRAFT;
         invoice.due_date = text_at(row, "due_date");
         invoice.created_at = text_at(row, "created_at");

@@ -54,7 +54,7 @@ SettledBefore read_settled_before(SQLite::Database& db, std::vector<ArchiveRow> 
         others.erase(draft);
     }
     correction.status = DocumentStatus::FINAL;
-    const auto claim = signed_cents(correction, correction.amount_due);
+    const auto claim = signed_cents(correction, correction.claim);
     const bool restores = correction.preceding_effect == PrecedingEffect::RESTORES;
     if (restores && claim <= 0)
         return {};
@@ -65,7 +65,7 @@ SettledBefore read_settled_before(SQLite::Database& db, std::vector<ArchiveRow> 
     const auto chains = read_invoice_chains(others);
     std::vector asking{others.size() - 1};
     if (restores)
-        asking = chains.members(chains.invoices.back().chain);
+        asking = chains.members(chains.chain_of(others.size() - 1));
     long long open = 0;
     long long paid = 0;
     for (const auto place : asking) {

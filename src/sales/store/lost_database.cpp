@@ -128,7 +128,7 @@ void note_left_out(const fs::path& database, const std::vector<Json>& copies)
         const auto invoice = extract_archive_row(copy, document_type(copy));
         if (invoice.doc_type == DocumentType::INVOICE && invoice.status != DocumentStatus::DRAFT)
             database::emit_business_audit(database, LEFT_OUT_EVENT, "invoice", invoice.id,
-                {{"status", invoice.status}, {"date", invoice.date}, {"gross", invoice.amount}});
+                {{"status", invoice.status}, {"date", invoice.date}, {"gross", invoice.gross}});
     }
 }
 

@@ -132,7 +132,7 @@ void complete_offer_row(SalesListRow& row, const Json& snapshot, const std::stri
     if (type == DocumentType::OFFER)
         row.valid_until = text_or(row.valid_until, extracted.due_date);
     if (row.gross_total == 0.0)
-        row.gross_total = extracted.amount;
+        row.gross_total = extracted.gross;
 }
 
 SalesListRow read_row(const Json& record, const std::string& type)

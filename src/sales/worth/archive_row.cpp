@@ -99,13 +99,13 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
     row.customer_number = trimmed(first_text(snapshot,
         {"buyer.customer_number", "buyer.number", "buyer.customer_id", "invoice.customer_number",
             "doc.customer_number", "meta.customer_number"}));
-    row.amount = first_amount(snapshot,
+    row.gross = first_amount(snapshot,
         {"amounts.gross_total", "amounts.total_gross", "amounts.payable", "amounts.tax_inclusive",
             "totals.gross_total", "totals.total_gross", "gross_total"});
     row.tax = first_amount(snapshot, {"amounts.tax_total", "totals.tax_total"});
-    row.net = round2_half_even(row.amount - row.tax);
+    row.net = round2_half_even(row.gross - row.tax);
     const auto settlement = settle(snapshot);
-    row.amount_due = settlement.due ? settlement.claim().to_double() : row.amount;
+    row.claim = settlement.due ? settlement.claim().to_double() : row.gross;
     row.status = normalize_status(document_status(snapshot));
     row.due_date = doc_type == DocumentType::INVOICE
         ? document_due_date(snapshot)

@@ -38,10 +38,10 @@ struct ArchiveRow {
     std::string date;
     std::string customer;
     std::string customer_number;
-    double amount = 0.0; // gross
+    double gross = 0.0;
     double net = 0.0;
     double tax = 0.0;
-    double amount_due = 0.0; // gross less prepayments; below zero when money is to be paid back
+    double claim = 0.0; // gross less prepayments; below zero when money is to be paid back
     std::string type_code; // of an invoice, UNTDID 1001
     std::string variant; // of an invoice: "STANDARD", "DOWN_PAYMENT", …
     std::string preceding_number; // the invoice that this one corrects or cancels
@@ -72,7 +72,7 @@ struct DunningArchiveRow {
     std::string number;
     std::string date;
     std::string customer;
-    double amount = 0.0;
+    double gross = 0.0; // of the invoice
     std::string status = "Erstellt";
     std::string pdf_path;
 };

@@ -38,10 +38,10 @@ namespace {
 void count_payments_once(ChainSource& source)
 {
     for (const auto& effect : source.chains.effects) {
-        const auto chain = source.chains.invoices[effect.by].chain;
+        const auto chain = source.chains.chain_of(effect.by);
         long long named = 0;
         for (const auto& deduction : effect.deducts)
-            if (source.chains.invoices[deduction.from].chain == chain)
+            if (source.chains.chain_of(deduction.from) == chain)
                 named += deduction.gross;
         if (named == 0)
             continue;
@@ -57,7 +57,7 @@ ChainSource read_chain_source(std::span<const ArchiveRow> invoices, const MoneyR
     ChainSource source{invoices, read_invoice_chains(invoices), received, {}};
     source.claims.reserve(invoices.size());
     for (const auto& row : invoices)
-        source.claims.push_back(signed_cents(row, row.amount_due));
+        source.claims.push_back(signed_cents(row, row.claim));
     count_payments_once(source);
     return source;
 }
@@ -244,7 +244,7 @@ void ChainAccount::give_back(std::vector<InvoiceWorth>& worths, InvoiceWorth& su
         auto& worth = worths[*place];
         if (*place == asks)
             continue;
-        const auto credit = worth.replaced_by || worth.is_cancelled ? 0 : std::max(0LL, -worth.due);
+        const auto credit = source_.chains.stands(*place) ? std::max(0LL, -worth.due) : 0;
         const auto given_back = std::clamp(-worth.paid, 0LL, credit);
         const auto still = std::min(to_give_back, credit - given_back);
         to_give_back -= still;

@@ -42,7 +42,7 @@ public:
 private:
     using Share = std::pair<Place, double>; // of a chain's revenue, at a tax rate
 
-    Place chain_of(Place place) const { return source_.chains.invoices[place].chain; }
+    Place chain_of(Place place) const { return source_.chains.chain_of(place); }
 
     LapsedClaims lapsed_claims() const
     {
@@ -62,7 +62,7 @@ private:
             taken.push_back({.by = effect.by,
                 .from = former,
                 .chain = chain_of(former),
-                .gross = signed_cents(row, row.amount),
+                .gross = signed_cents(row, row.gross),
                 .whole = true});
             if (const auto turn = turns_[former]; turn > 0)
                 deduct(effect.by, source_.chains.effects[turn - 1], -1, shares);

@@ -24,7 +24,7 @@ bool names_another(const ArchiveRow& row)
 // As a final invoice does that is below its down payments.
 bool gives_back(const ArchiveRow& row)
 {
-    return is_refund(row) || row.amount_due < 0;
+    return is_refund(row) || row.claim < 0;
 }
 
 bool acts(const ArchiveRow& row)
@@ -94,7 +94,7 @@ private:
         links_[place].deducts = is_refund(row) ? -1 : 1;
         if (const auto named = names_another(row) ? find(row.preceding_number, place) : std::nullopt) {
             play(*named);
-            if (chains_.invoices[*named].chain != place) // they may name each other
+            if (chains_.chain_of(*named) != place) // they may name each other
                 join(effect, *named);
         }
         for (const auto& payment : row.deducted)
@@ -107,7 +107,7 @@ private:
         const auto& row = rows_[effect.by];
         auto& link = links_[effect.by];
         auto& invoice = chains_.invoices[effect.by];
-        invoice.chain = chains_.invoices[named].chain;
+        invoice.chain = chains_.chain_of(named);
         invoice.day = std::max(invoice.day, chains_.invoices[named].day);
         chains_.followers[invoice.chain].push_back(effect.by);
         if (row.variant == "CANCELLATION_INVOICE") {
@@ -124,7 +124,7 @@ private:
         }
     }
 
-    long long cents(Place place) const { return signed_cents(rows_[place], rows_[place].amount); }
+    long long cents(Place place) const { return signed_cents(rows_[place], rows_[place].gross); }
 
     // None by the cancellation of a part, which is but a difference. The one that takes back all that is left
     // cancels the former differences, too.
@@ -134,7 +134,7 @@ private:
         if (part == whole)
             return {named};
         long long left = 0;
-        for (const auto place : chains_.members(chains_.invoices[named].chain))
+        for (const auto place : chains_.members(chains_.chain_of(named)))
             left += is_replaced(place) ? 0 : cents(place);
         if (left != 0 || is_refund(rows_[named]))
             return part < whole ? std::vector<Place>() : std::vector{named};
@@ -170,9 +170,8 @@ private:
         auto& versions = versions_of(effect.by);
         if (is_complete)
             for (const auto version : versions)
-                if (auto& invoice = chains_.invoices[version];
-                    !invoice.is_cancelled && !invoice.replaced_by) {
-                    invoice.replaced_by = effect.by;
+                if (chains_.stands(version)) {
+                    chains_.invoices[version].replaced_by = effect.by;
                     effect.replaces.push_back(version);
                 }
         versions.push_back(effect.by);
@@ -210,6 +209,18 @@ private:
     std::unordered_map<Place, std::vector<Place>> versions_; // by original
 };
 
+}
+
+bool InvoiceChains::stands(size_t place) const
+{
+    return !invoices[place].is_cancelled && !invoices[place].replaced_by;
+}
+
+size_t InvoiceChains::standing(size_t place) const
+{
+    while (const auto next = invoices[place].replaced_by)
+        place = *next;
+    return place;
 }
 
 std::vector<size_t> InvoiceChains::members(size_t chain) const

@@ -40,6 +40,12 @@ struct InvoiceChains {
     std::vector<InvoiceEffect> effects; // what is named before what names it, otherwise the oldest first
     std::unordered_map<size_t, std::vector<size_t>> followers; // of the first invoice, in the same order
 
+    // The first invoice of its chain.
+    size_t chain_of(size_t place) const { return invoices[place].chain; }
+    // Neither cancelled nor replaced.
+    bool stands(size_t place) const;
+    // The version of an invoice that stands, if any.
+    size_t standing(size_t place) const;
     // The first invoice and its followers.
     std::vector<size_t> members(size_t chain) const;
 };

@@ -17,7 +17,7 @@ InvoiceWorths each_by_itself(const ChainSource& source)
         const auto& invoice = source.chains.invoices[place];
         worths.invoices.push_back({.due = source.claims[place],
             .claim = source.claims[place],
-            .revenue = signed_cents(row, row.amount),
+            .revenue = signed_cents(row, row.gross),
             .replaced_by = invoice.replaced_by,
             .is_cancelled = invoice.is_cancelled});
     }
@@ -30,7 +30,7 @@ void settle_chains(std::vector<InvoiceWorth>& worths, const ChainSource& source,
 {
     const auto& [rows, chains, received, claims, credits] = source;
     for (size_t place = 0; place < rows.size(); ++place)
-        if (chains.invoices[place].chain == place && !lapsed.contains(place)
+        if (chains.chain_of(place) == place && !lapsed.contains(place)
             && (chains.followers.contains(place) || received.contains(rows[place].id)
                 || credits.contains(place)))
             ChainAccount(source, place).settle(worths, 0);

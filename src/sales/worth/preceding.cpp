@@ -34,7 +34,7 @@ int counted_sign(const ArchiveRow& row)
 std::string preceding_effect(const Json& document, const ArchiveRow& preceding)
 {
     const auto variant = resolve_invoice_kind(document).variant;
-    const bool gave_money_back = signed_amount(preceding, preceding.amount) < 0.0;
+    const bool gave_money_back = signed_amount(preceding, preceding.gross) < 0.0;
     if (variant == "CANCELLATION_INVOICE")
         return gave_money_back ? PrecedingEffect::RESTORES : "";
     if (variant != "CORRECTION_INVOICE")
@@ -51,7 +51,7 @@ bool is_refund(const ArchiveRow& row)
 
 bool counts_turned(const ArchiveRow& row)
 {
-    return is_turned(row.amount < 0.0, counted_sign(row));
+    return is_turned(row.gross < 0.0, counted_sign(row));
 }
 
 bool counts_turned(const Json& document, const Decimal& total)

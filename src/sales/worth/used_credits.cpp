@@ -48,7 +48,7 @@ private:
         Moment known; // what stands in the chain
     };
 
-    Place chain_of(Place place) const { return source_.chains.invoices[place].chain; }
+    Place chain_of(Place place) const { return source_.chains.chain_of(place); }
 
     Moment written(Place place) const { return {source_.written_on(place), turns_[place]}; }
 
@@ -160,7 +160,7 @@ private:
             standing.most = std::max(standing.most, source_.claims[place]);
             if (const auto next = source_.chains.invoices[place].replaced_by; next && written(*next) <= known)
                 continue;
-            standing.total += signed_cents(source_.rows[place], source_.rows[place].amount);
+            standing.total += signed_cents(source_.rows[place], source_.rows[place].gross);
             standing.claim += source_.claims[place];
         }
         return standing;

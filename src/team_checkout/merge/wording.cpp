@@ -90,7 +90,7 @@ void compare_documents(Differences& found, const Json& there, const Json& here)
     };
     const auto theirs = row_of(there);
     const auto ours = row_of(here);
-    const auto sum = [](const auto& row) { return format_money(row.amount) + " " + row.currency; };
+    const auto sum = [](const auto& row) { return format_money(row.gross) + " " + row.currency; };
     compare(found, "Status", sales::get_status_label(theirs.status), sales::get_status_label(ours.status));
     compare(found, "Kunde", theirs.customer, ours.customer);
     compare(found, "Datum", theirs.date, ours.date);

@@ -31,7 +31,7 @@ constexpr size_t YEAR = 4;
 Json build_row(const ArchiveRow& invoice, const sales::ArtifactFlags& files, const finance::InvoiceMark& mark)
 {
     const auto shown_status = mark.shown_status(invoice.status);
-    const auto amount = signed_amount(invoice, invoice.amount);
+    const auto amount = signed_amount(invoice, invoice.gross);
     // Appended one by one, which is faster by far than a list in braces.
     Json record = Json::object();
     auto& row = record.get_ref<Json::object_t&>();

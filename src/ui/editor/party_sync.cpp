@@ -11,7 +11,7 @@
 #include "sales/form/prepayments.h"
 #include "sales/parties/change/outdated_parties.h"
 #include "sales/parties/present_parties.h"
-#include "sales/steps/invoice_among_others.h"
+#include "sales/steps/same_job.h"
 #include "sales/store/sales_repository.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/shown_document.h"

@@ -19,7 +19,7 @@ namespace {
 Json row_of(
     const sales::ArchiveRow& document, const std::string& shown_status, const sales::ArtifactFlags& files)
 {
-    const auto amount = signed_amount(document, document.amount);
+    const auto amount = signed_amount(document, document.gross);
     return {{"id", document.id}, {"doc_type", document.doc_type}, {"number", document.number},
         {"date", document.date}, {"customer", document.customer},
         {"amount", fixed_text(amount, 2) + " " + document.currency}, {"amount_raw", amount},

@@ -39,7 +39,7 @@ bool is_within(const ArchiveRow& row, const WorkflowFilter& filter)
 {
     const auto date = parse_date(row.date);
     const auto day = date ? to_iso(*date) : row.date.substr(0, 10);
-    const auto amount = signed_amount(row, row.amount); // as the list shows it
+    const auto amount = signed_amount(row, row.gross); // as the list shows it
     return (filter.date_from.empty() || day >= filter.date_from)
         && (filter.date_to.empty() || (!day.empty() && day <= filter.date_to))
         && (!filter.amount_from || amount >= *filter.amount_from)
@@ -80,7 +80,7 @@ Json build_row(
 {
     const auto& mark = mark_of(document, invoices);
     const auto shown_status = mark.shown_status(document.status);
-    const auto amount = signed_amount(document, document.amount);
+    const auto amount = signed_amount(document, document.gross);
     Json record = Json::object();
     auto& row = record.get_ref<Members&>();
     row.reserve(ROW_MEMBERS);

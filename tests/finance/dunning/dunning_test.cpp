@@ -219,7 +219,7 @@ TEST_F(Dunning, TheLetterBeginsWithTheSumOfTheInvoice)
             pay(id, paid);
         const auto payment = OpenItems(store_, repository_).find(id).value().payment;
         const auto context = build_dunning_context(snapshot,
-            {id, id, payment.open(), "M1-" + id, payment.allocated, payment.bank_fees, payment.claim},
+            {id, id, payment.open(), "M1-" + id, payment.paid, payment.bank_fees, payment.claim},
             {.deadline = day(4, 7), .fee = Decimal(5)}, "de", TODAY);
         const auto letter = pdf::build_letter(context, pdf::LetterKind::dunning, pdf::LetterLanguage("de"));
         std::vector<std::string> printed;

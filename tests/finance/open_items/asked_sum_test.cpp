@@ -73,7 +73,7 @@ protected:
     double open(const std::string& number) const
     {
         const auto payment = OpenItems(store_, repository_).find(number)->payment;
-        return (payment.amount - payment.allocated - payment.bank_fees).to_double();
+        return (payment.due - payment.paid - payment.bank_fees).to_double();
     }
 
     std::vector<sales::PrepaymentRow> entered_; // under "Abschläge" of the next ones

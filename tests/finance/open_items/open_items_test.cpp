@@ -75,7 +75,7 @@ TEST_F(OpenItemsTest, TheBanksFeeForAReturnedDirectDebitIsOwedToo)
     EXPECT_EQ(items_.find("RE-1")->payment.open(), Decimal::from_cents(122'50));
     book_on("2026-03-20", 119);
     const auto payment = items_.find("RE-1")->payment;
-    EXPECT_EQ(payment.allocated, Decimal(119));
+    EXPECT_EQ(payment.paid, Decimal(119));
     EXPECT_EQ(payment.open(), Decimal::from_cents(3'50));
     EXPECT_EQ(payment.bank_fees, Decimal::from_cents(3'50));
 }

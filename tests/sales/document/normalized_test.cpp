@@ -28,7 +28,7 @@ TEST(Normalized, OnePriceIsOneNumberEverywhere)
         EXPECT_EQ(line["unit_price"], price) << stored;
         EXPECT_EQ(position_from_line(line).unit_price, price) << stored;
         EXPECT_EQ(InvoiceCalculator().calculate_totals(document["lines"]).line_net, price) << stored;
-        EXPECT_EQ(extract_archive_row(document, "INVOICE").amount, price) << stored;
+        EXPECT_EQ(extract_archive_row(document, "INVOICE").gross, price) << stored;
         EXPECT_EQ(settle(document).amount_due().to_double(), price) << stored;
         EXPECT_THAT(unreadable_numbers(document), IsEmpty());
         EXPECT_EQ(normalized(document), document);

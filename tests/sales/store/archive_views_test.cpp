@@ -48,7 +48,7 @@ TEST_F(ArchiveViews, AListRowCarriesWhatTheDocumentSays)
     EXPECT_EQ(row.date, "2026-03-01");
     EXPECT_EQ(row.due_date, "2026-03-15");
     EXPECT_EQ(row.snapshot_id, snapshot["meta"]["snapshot_id"]);
-    EXPECT_EQ(std::tuple(row.net, row.tax, row.amount, row.amount_due), std::tuple(100.0, 19.0, 119.0, 69.0));
+    EXPECT_EQ(std::tuple(row.net, row.tax, row.gross, row.claim), std::tuple(100.0, 19.0, 119.0, 69.0));
     EXPECT_EQ(row.type_code, "384");
     EXPECT_EQ(row.preceding_number, "RE-0");
     EXPECT_THAT(row.deducted, ElementsAre(DeductedPayment{"AZ-1", "", 0.0, 50.0}));
@@ -57,7 +57,7 @@ TEST_F(ArchiveViews, AListRowCarriesWhatTheDocumentSays)
     const auto planned = repository_.list_documents_strict("OFFER").at(0);
     EXPECT_EQ(planned.snapshot_id, offer["meta"]["snapshot_id"]);
     EXPECT_EQ(planned.customer_number, "K-7");
-    EXPECT_EQ(planned.amount_due, 119.0); // its payment plan is no payment
+    EXPECT_EQ(planned.claim, 119.0); // its payment plan is no payment
 }
 
 // What happens later must not change what was sent.
@@ -96,7 +96,7 @@ TEST_F(ArchiveViews, ReadsAmountsAsOlderVersionsWroteThem)
     } const cases[] = {{119.5, 119.5}, {"12,50 EUR", 12.5}, {"12.50 €", 12.5}, {"1.234,56", 1234.56},
         {"nach Aufwand", 0.0}, {nullptr, 0.0}};
     for (const auto& [amount, expected] : cases)
-        EXPECT_EQ(extract_archive_row({{"totals", {{"gross_total", amount}}}}, "INVOICE").amount, expected)
+        EXPECT_EQ(extract_archive_row({{"totals", {{"gross_total", amount}}}}, "INVOICE").gross, expected)
             << amount;
 }
 
@@ -132,7 +132,7 @@ TEST_F(ArchiveViews, ListsRowsOfOlderVersionsAndDamagedOnes)
                 "UPDATE snapshots SET payload_json = '{broken' WHERE doc_id = 'RE-2'");
     for (const auto& row : repository_.list_invoices_for_archive()) {
         EXPECT_EQ(row.customer, row.id == "RE-1" ? "Müller & Söhne" : "");
-        EXPECT_EQ(row.amount, row.id == "RE-1" ? 119.0 : 0.0);
+        EXPECT_EQ(row.gross, row.id == "RE-1" ? 119.0 : 0.0);
     }
     EXPECT_EQ(database::query_value(*std::make_unique<SQLite::Database>(open()),
                   "SELECT count(*) FROM snapshots WHERE amount_due IS NULL"),
@@ -162,7 +162,7 @@ TEST_F(ArchiveViews, ListsTheInvoicesOfTheOldestVersions)
     const auto rows = repository_.list_invoices_for_archive();
     ASSERT_THAT(rows, SizeIs(1));
     EXPECT_EQ(rows[0].customer, "Alt");
-    EXPECT_EQ(rows[0].amount, 50.0);
+    EXPECT_EQ(rows[0].gross, 50.0);
 }
 
 TEST_F(ArchiveViews, OfferListsFilterInTheDatabase)

@@ -23,7 +23,7 @@ public:
         row.id = row.number = number;
         row.date = "2026-03-01";
         row.created_at = std::to_string(100 + rows.size());
-        row.amount = row.amount_due = total;
+        row.gross = row.claim = total;
         row.variant = variant;
         row.preceding_number = names;
         row.preceding_effect = effect;
@@ -36,7 +36,7 @@ public:
     {
         auto& row = add(number, total, variant, names, effect);
         for (const auto& payment : deducted)
-            row.amount_due -= payment.gross;
+            row.claim -= payment.gross;
         row.deducted = std::move(deducted);
     }
 

@@ -17,7 +17,7 @@ ArchiveRow invoice(const std::string& number, const std::string& status, double 
     row.id = row.number = number;
     row.doc_type = "INVOICE";
     row.status = status;
-    row.amount = row.amount_due = due;
+    row.gross = row.claim = due;
     row.date = date;
     return row;
 }

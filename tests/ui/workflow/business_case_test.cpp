@@ -139,7 +139,7 @@ TEST_F(BusinessCase, AnOfferBecomesAConfirmationBecomesAnInvoice)
         const auto rows = repository_.list_documents(type);
         ASSERT_THAT(rows, SizeIs(1));
         EXPECT_EQ(rows[0].id, number);
-        EXPECT_EQ(rows[0].amount, 1220.94);
+        EXPECT_EQ(rows[0].gross, 1220.94);
     }
 }
 

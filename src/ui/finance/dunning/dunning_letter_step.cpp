@@ -188,8 +188,8 @@ bool produce(
     const auto& payment = item->payment;
     const auto context = finance::build_dunning_context(*reminded.invoice,
         {invoice_id, item->number, payment.open(),
-            events.next_letter_number(invoice_id, item->number, terms.stage), payment.allocated,
-            payment.bank_fees, payment.claim},
+            events.next_letter_number(invoice_id, item->number, terms.stage), payment.paid, payment.bank_fees,
+            payment.claim},
         terms, finance::dunning_language(*reminded.invoice, from_qt(app.pdf_language())));
     const auto pdf = generate_dunning_pdf(app, parent, context);
     if (!pdf)

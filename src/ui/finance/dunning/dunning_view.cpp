@@ -247,7 +247,7 @@ void DunningView::send_standard_letter()
         return;
     const auto settings = finance::read_dunning_settings();
     auto form = form_for_stage(settings, std::max(1, item->suggestion.stage),
-        reminder_language(app_, item->item.id), today(), item->item.payment.allocated);
+        reminder_language(app_, item->item.id), today(), item->item.payment.paid);
     form.interest_mode = finance::InterestMode::off;
     const auto read = read_form(form, item->item.payment.open(), item->item.due_date, today());
     // The list may be read anew while a dialog is open.
@@ -265,7 +265,7 @@ void DunningView::adjust_letter()
         return;
     DunningDialog dialog(app_,
         {item->item.id, item->item.number, item->item.customer, item->item.due_date, item->item.currency,
-            item->item.payment.open(), std::max(1, item->suggestion.stage), item->item.payment.allocated},
+            item->item.payment.open(), std::max(1, item->suggestion.stage), item->item.payment.paid},
         this);
     if (dialog.exec() == QDialog::Accepted)
         show_next();

@@ -99,19 +99,19 @@ std::vector<Json> open_item_rows(
     std::vector<Json> rows;
     rows.reserve(items.size());
     for (const auto& item : items) {
-        const auto amount = item.payment.amount.to_double();
-        const auto allocated = item.payment.allocated.to_double();
+        const auto due = item.payment.due.to_double();
+        const auto paid = item.payment.paid.to_double();
         rows.push_back({{"id", item.id}, {"number", item.number},
             {"customer", customers.label(item.customer_number, item.customer)},
-            {"amount", money_text(amount, item.currency)}, {"amount_raw", amount},
-            {"due_date", item.due_date}, {"is_draft", item.is_draft},
-            {"status", static_cast<int>(item.payment.status)}, {"is_cancelled", is_cancelled(item)},
+            {"amount", money_text(due, item.currency)}, {"amount_raw", due}, {"due_date", item.due_date},
+            {"is_draft", item.is_draft}, {"status", static_cast<int>(item.payment.status)},
+            {"is_cancelled", is_cancelled(item)},
             {"status_display",
                 item.is_draft            ? DRAFT
                     : is_cancelled(item) ? CANCELLED
                                          : payment_status_text(item.payment.status)},
-            {"filter_status", filters_of(item)}, {"allocated", money_text(allocated, item.currency)},
-            {"allocated_raw", allocated}});
+            {"filter_status", filters_of(item)}, {"allocated", money_text(paid, item.currency)},
+            {"allocated_raw", paid}});
     }
     return rows;
 }

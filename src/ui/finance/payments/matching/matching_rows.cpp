@@ -142,15 +142,14 @@ std::vector<Json> invoice_candidates(
         rows.push_back({{"id", id}, {"type", finance::TARGET_TYPE_OUTGOING_INVOICE},
             {"snapshot_id", invoice.snapshot_id}, {"number", invoice.number},
             {"customer", customers.label(invoice.customer_number, invoice.customer)},
-            {"amount", money_text(payment.amount.to_double(), invoice.currency)},
-            {"amount_raw", payment.amount.to_double()},
-            {"gross", money_text(invoice.amount, invoice.currency)},
+            {"amount", money_text(payment.due.to_double(), invoice.currency)},
+            {"amount_raw", payment.due.to_double()}, {"gross", money_text(invoice.gross, invoice.currency)},
             {"open_amount", money_text(payment.open().to_double(), invoice.currency)},
             {"status_code", invoice.status},
             {"status",
                 is_working ? invoice_status_text(invoice.status) : sales::get_status_label(invoice.status)},
             {"open", is_working || payment.is_reopened ? payment.open().to_cents() : 0},
-            {"paid", payment.allocated.to_cents()}, {"currency", invoice.currency},
+            {"paid", payment.paid.to_cents()}, {"currency", invoice.currency},
             {"settled_by", payment.is_refund ? -1 : 1}});
     }
     return rows;
