@@ -33,11 +33,11 @@ Customer customer(int number)
     return {.customer_number = fmt::format("K-{}", number),
         .name = fmt::format("Müller & Söhne {} GmbH", number),
         .street = "Gänsweg 3",
-        .zip = "01067",
         .postcode = "01067",
         .city = "Dresden",
         .email = fmt::format("info{}@mueller.de", number),
-        .phone = "0351 123"};
+        .phone = "0351 123",
+        .zip = "01067"};
 }
 
 // What the database needs for the same rows: each customer with its entries in the journal and in the audit
@@ -46,7 +46,7 @@ void write_bare_rows(benchmark::State& state)
 {
     std::string columns;
     std::string places;
-    for (const auto& field : customer_fields()) {
+    for (const auto& field : customer_columns()) {
         columns += std::string(field.name) + ", ";
         places += "?, ";
     }
@@ -72,7 +72,7 @@ void write_bare_rows(benchmark::State& state)
             for (int number = 0; number < CONTACTS; ++number) {
                 const auto row = customer(number);
                 database::Values values;
-                for (const auto& field : customer_fields())
+                for (const auto& field : customer_columns())
                     values.push_back(text_or_null(row.*field.member));
                 database::bind_values(insert, values);
                 database::bind_values(journal, {row.customer_number});

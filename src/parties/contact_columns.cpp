@@ -30,6 +30,7 @@ constexpr std::string_view TAX_NO = "tax_no steuernr steuernummer steuer_nr st_n
 constexpr std::string_view GLOBAL_ID = "global_id leitweg_id";
 constexpr std::string_view CONTACT_NAME = "contact_name ansprechpartner kontaktperson";
 
+// Every other field of a customer is known by its key.
 constexpr Column CUSTOMER_COLUMNS[] = {
     {"customer_number", "customer_number kundennummer kunden_nr kundennr kd_nr kdnr", "Kundennummer"},
     {CUSTOMER_ID, "customer_id kunden_id"},
@@ -58,9 +59,6 @@ constexpr Column CUSTOMER_COLUMNS[] = {
         "datev_debtor_number datev_debtor_account_no debtor_number datev_debitor datev_konto debitor "
         "debitorennummer debitorenkonto"},
     {"global_id", GLOBAL_ID},
-    {"global_id_scheme", "global_id_scheme"},
-    {"endpoint_id", "endpoint_id"},
-    {"endpoint_scheme", "endpoint_scheme"},
     {"bank_account_holder", "bank_account_holder kontoinhaber"},
     {"bank_iban", "bank_iban iban"},
     {"bank_bic", "bank_bic bic"},
@@ -125,6 +123,10 @@ std::string_view target_of_header(ContactType type, std::string_view header)
         for (const auto& known : split(column.headers, " "))
             if (known == wanted)
                 return column.target;
+    if (type == ContactType::customer)
+        for (const auto& field : CUSTOMER_FIELDS) // as our own lists have them
+            if (field.key == wanted)
+                return field.key;
     return {};
 }
 

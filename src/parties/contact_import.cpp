@@ -26,7 +26,7 @@ constexpr const char* DEFAULT_COUNTRY = "DE";
 // What the import asks of either kind of contact.
 struct CustomerKind {
     using Record = Customer;
-    static auto fields() { return customer_fields(); }
+    static auto fields() { return customer_columns(); }
     static std::string number(const Customer& customer) { return customer.customer_number; }
     static std::string email(const Customer& customer)
     {

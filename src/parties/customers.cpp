@@ -15,43 +15,12 @@ using namespace database;
 
 namespace {
 
-constexpr TextField<Customer> CUSTOMER_FIELDS[] = {
-    {"customer_number", &Customer::customer_number},
-    {"name", &Customer::name},
-    {"street", &Customer::street},
-    {"house_no", &Customer::house_no},
-    {"zip", &Customer::zip},
-    {"postcode", &Customer::postcode},
-    {"city", &Customer::city},
-    {"country", &Customer::country},
-    {"country_code", &Customer::country_code},
-    {"vat_id", &Customer::vat_id},
-    {"tax_no", &Customer::tax_no},
-    {"email", &Customer::email},
-    {"phone", &Customer::phone},
-    {"fax", &Customer::fax},
-    {"website", &Customer::website},
-    {"contact_name", &Customer::contact_name},
-    {"contact_email", &Customer::contact_email},
-    {"contact_phone", &Customer::contact_phone},
-    {"address_addition", &Customer::address_addition},
-    {"department", &Customer::department},
-    {"datev_debtor_number", &Customer::datev_debtor_number},
-    {"global_id", &Customer::global_id},
-    {"global_id_scheme", &Customer::global_id_scheme},
-    {"endpoint_id", &Customer::endpoint_id},
-    {"endpoint_scheme", &Customer::endpoint_scheme},
-    {"bank_account_holder", &Customer::bank_account_holder},
-    {"bank_iban", &Customer::bank_iban},
-    {"bank_bic", &Customer::bank_bic},
-};
-
 constexpr const char* ACTIVE = "COALESCE(is_deleted, 0) = 0";
 
-std::string customer_columns()
+std::string column_names()
 {
     std::vector<std::string> names;
-    for (const auto& field : customer_fields())
+    for (const auto& field : customer_columns())
         names.emplace_back(field.name);
     return join(names, ", ");
 }
@@ -65,7 +34,7 @@ bool keeps_former_ones(SQLite::Database& db)
 void read_customer(SQLite::Statement& row, Customer& customer)
 {
     int column = 0;
-    for (const auto& field : customer_fields())
+    for (const auto& field : customer_columns())
         customer.*field.member = row.getColumn(column++).getString();
     customer.id = row.getColumn(column++).getString();
     customer.is_deleted = row.getColumn(column++).getInt() != 0;
@@ -81,7 +50,7 @@ std::vector<Customer> read_customers(
     SQLite::Database& db, const std::string& condition, const Values& values = {})
 {
     SQLite::Statement rows(db,
-        fmt::format("SELECT {}, id, is_deleted, {} FROM customers WHERE {}", customer_columns(),
+        fmt::format("SELECT {}, id, is_deleted, {} FROM customers WHERE {}", column_names(),
             keeps_former_ones(db) ? "former_numbers, former_names, former_addresses" : "NULL, NULL, NULL",
             condition));
     bind_values(rows, values);
@@ -100,7 +69,7 @@ std::vector<Customer> read_customers(
 
 Json customer_row(const Customer& customer)
 {
-    auto row = columns_of(customer, customer_fields());
+    auto row = columns_of(customer, customer_columns());
     set_path_if_empty(row, "postcode", row["zip"]);
     set_path_if_empty(row, "country_code", row["country"]);
     // The number is unique: many customers may have none, but only one an empty one.
@@ -218,21 +187,6 @@ void set_customer_deleted(const SQLiteStore& store, const Customer& customer, bo
     });
 }
 
-}
-
-std::span<const TextField<Customer>> customer_fields()
-{
-    return CUSTOMER_FIELDS;
-}
-
-Customer customer_from_json(const Json& record)
-{
-    return record_from_json(record, customer_fields());
-}
-
-Json to_json(const Customer& customer)
-{
-    return record_to_json(customer, customer_fields());
 }
 
 PartyKey key_of(const Customer& customer)

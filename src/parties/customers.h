@@ -1,8 +1,8 @@
 #pragma once
 
 #include "database/store.h"
+#include "parties/customer.h"
 #include "parties/party_list.h"
-#include "parties/record_fields.h"
 #include "parties/similar.h"
 
 #include <optional>
@@ -10,58 +10,6 @@
 #include <vector>
 
 namespace orvedo::parties {
-
-// What documents may still say of a customer, each one a line: he is found by it. Only storing him changes
-// it.
-struct FormerCustomer {
-    std::string numbers; // "-" for the time without one
-    std::string names;
-    std::string addresses;
-
-    bool operator==(const FormerCustomer&) const { return true; } // it makes nobody another customer
-};
-
-// A buyer. `zip` and `postcode` both hold the postcode: older records know only the first.
-struct Customer {
-    std::string customer_number;
-    std::string name;
-    std::string street;
-    std::string house_no;
-    std::string zip;
-    std::string postcode;
-    std::string city;
-    std::string country = "DE";
-    std::string country_code = "DE";
-    std::string vat_id;
-    std::string tax_no;
-    std::string email;
-    std::string phone;
-    std::string fax;
-    std::string website;
-    std::string contact_name;
-    std::string contact_email;
-    std::string contact_phone;
-    std::string address_addition;
-    std::string department;
-    std::string datev_debtor_number;
-    std::string global_id;
-    std::string global_id_scheme;
-    std::string endpoint_id;
-    std::string endpoint_scheme;
-    std::string bank_account_holder;
-    std::string bank_iban;
-    std::string bank_bic;
-    std::string id; // his row in the database; empty while he is not stored
-    bool is_deleted = false; // in the archive; saving leaves it as it is stored
-    FormerCustomer former;
-    Json extra; // members that other programs added, if any; kept, never stored
-
-    bool operator==(const Customer&) const = default;
-};
-
-std::span<const TextField<Customer>> customer_fields();
-Customer customer_from_json(const Json& record);
-Json to_json(const Customer& customer);
 
 PartyKey key_of(const Customer& customer);
 // "Stadt Ulm · Bauamt", for lists that have the city in a column.

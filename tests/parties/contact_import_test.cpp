@@ -156,12 +156,12 @@ TEST_F(ContactImportTest, ReadsWhatSpreadsheetProgramsWrite)
     Customer expected{.customer_number = "K1",
         .name = "Müller; \"Söhne\"",
         .street = "Gänsweg 3",
-        .zip = "01067",
         .postcode = "01067",
         .city = "Döbeln",
-        .country = "AT",
         .country_code = "AT",
-        .email = "a@b.de"};
+        .email = "a@b.de",
+        .zip = "01067",
+        .country = "AT"};
     for (const auto& encoding : encodings) {
         run("DELETE FROM customers");
         EXPECT_EQ(import(file(encoding)).created, 1);
@@ -271,20 +271,22 @@ TEST_F(ContactImportTest, KeepsWhatTheFileDoesNotTell)
         .name = "Müller",
         .street = "Hauptstr.",
         .house_no = "5",
-        .zip = "1010",
         .postcode = "1010",
-        .country = "AT",
         .country_code = "AT",
         .phone = "1",
-        .bank_iban = "AT61"};
+        .bank_iban = "AT61",
+        .zip = "1010",
+        .country = "AT"};
     customer.id = customers_.upsert_customer(customer);
     import(customer_file("K1;Müller;Hauptstr. 5;1010;Wien;;;;;\r\n"));
     customer.city = "Wien";
+    customer.former.addresses = "Hauptstr. 5 1010";
     EXPECT_EQ(customers_.find_customer("K1"), customer);
 
     import(customer_file("K1;Müller;Neugasse 7;1010;Wien;;;;;\r\n"));
     customer.street = "Neugasse 7";
     customer.house_no.clear();
+    customer.former.addresses += "\nHauptstr. 5 1010 Wien";
     EXPECT_EQ(customers_.find_customer("K1"), customer);
 }
 
@@ -334,10 +336,10 @@ TEST_F(ContactImportTest, ChangesAnAddressAsAWholeOrNotAtAll)
         .name = "Löb",
         .street = "Gänsweg",
         .house_no = "5",
-        .zip = "01067",
         .postcode = "01067",
         .city = "Dresden",
-        .address_addition = "3. OG"};
+        .address_addition = "3. OG",
+        .zip = "01067"};
     const char* KEPT = "Gänsweg|5|01067|Dresden|DE|3. OG";
     const struct {
         const char *header, *row;
@@ -422,9 +424,9 @@ TEST_F(ContactImportTest, LeavesNoAddressThatNobodyHasWritten)
                         .name = "N",
                         .street = stored[0],
                         .house_no = stored[1],
-                        .zip = stored[2],
                         .postcode = stored[2],
-                        .city = stored[3]},
+                        .city = stored[3],
+                        .zip = stored[2]},
                     nullptr);
                 auto listed = any_address();
                 list += "\r\n" + number + ";N";

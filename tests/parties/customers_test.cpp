@@ -1,4 +1,5 @@
 #include "parties/customers.h"
+#include "parties/meant_customer.h"
 #include "support/store_fixture.h"
 
 namespace orvedo::parties {
@@ -24,10 +25,10 @@ TEST_F(CustomersTest, ReplacesTheCustomerOfTheSameNumber)
 {
     customers_.upsert_customer({.customer_number = "K1",
         .name = "Müller",
-        .zip = "89073",
         .city = "Ulm",
-        .country = "AT",
-        .country_code = ""});
+        .country_code = "",
+        .zip = "89073",
+        .country = "AT"});
     auto customer = customers_.find_customer("K1").value();
     EXPECT_EQ(customer.postcode, "89073");
     EXPECT_EQ(customer.country_code, "AT");
@@ -35,6 +36,7 @@ TEST_F(CustomersTest, ReplacesTheCustomerOfTheSameNumber)
     customer.name = "Maier";
     customer.city.clear();
     customers_.upsert_customer(customer);
+    customer.former = {.names = "Müller", .addresses = "89073 Ulm"};
     EXPECT_EQ(customers_.find_customer("K1"), customer);
     EXPECT_THAT(names(customers_.list_customers()), ElementsAre("Maier"));
     EXPECT_EQ(texts(select("SELECT * FROM change_journal WHERE domain = 'customers'"), "entity_id"),
@@ -57,6 +59,7 @@ TEST_F(CustomersTest, KeepsCustomersWithoutNumberApart)
 
     customers_.delete_customer(stored);
     stored.is_deleted = true;
+    stored.former.numbers = NO_NUMBER;
     EXPECT_THAT(customers_.list_deleted_customers(), ElementsAre(stored));
     customers_.restore_customer(stored);
     EXPECT_TRUE(customers_.list_deleted_customers().empty());

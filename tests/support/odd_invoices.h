@@ -38,7 +38,7 @@ private:
 
     struct Field {
         const char* name;
-        std::variant<std::string sales::EditorForm::*, std::string sales::BuyerForm::*,
+        std::variant<std::string sales::EditorForm::*, std::string parties::Customer::*,
             std::string parties::Company::*, std::string sales::PositionRow::*,
             std::string sales::PrepaymentRow::*>
             member;
@@ -66,7 +66,7 @@ private:
             "14 Tage\n#SKONTO#TAGE=7#PROZENT=2#",
             "Netto\n\n#SKONTO#TAGE=7#PROZENT=2.00#BASISBETRAG=10.00#\nDanke"};
         static const std::vector<Field> FIELDS = {
-            {"Land des Käufers", &sales::BuyerForm::country_code, COUNTRIES},
+            {"Land des Käufers", &parties::Customer::country_code, COUNTRIES},
             {"Land des Verkäufers", &parties::Company::country_code, COUNTRIES},
             {"Land der Lieferung", &sales::EditorForm::del_country, COUNTRIES},
             {"Lieferung an", &sales::EditorForm::del_name, TEXTS},
@@ -76,7 +76,7 @@ private:
             {"Steuervertreter", &sales::EditorForm::tax_rep_name, {"Kanzlei Ost"}},
             {"sein Land", &sales::EditorForm::tax_rep_country, COUNTRIES},
             {"seine USt-IdNr.", &sales::EditorForm::tax_rep_vat_id, VAT_IDS},
-            {"USt-IdNr. des Käufers", &sales::BuyerForm::vat_id, VAT_IDS},
+            {"USt-IdNr. des Käufers", &parties::Customer::vat_id, VAT_IDS},
             {"USt-IdNr.", &parties::Company::vat_id, VAT_IDS},
             {"Steuernummer", &parties::Company::tax_no, NUMBERS},
             {"Registernummer", &parties::Company::legal_registration_id, NUMBERS},
@@ -92,13 +92,13 @@ private:
             {"Vorl. RE-Datum", &sales::EditorForm::invoice_preceding_date, DATES},
             {"Vorl. RE-Nr.", &sales::EditorForm::invoice_preceding_number, TEXTS},
             {"Währung", &sales::EditorForm::currency, {"", "eur", "€", "CHF", "XXX", "JPY"}},
-            {"Käufer", &sales::BuyerForm::name, TEXTS},
-            {"Ort des Käufers", &sales::BuyerForm::city, TEXTS},
+            {"Käufer", &parties::Customer::name, TEXTS},
+            {"Ort des Käufers", &parties::Customer::city, TEXTS},
             {"Käuferreferenz", &sales::EditorForm::buyer_ref, TEXTS},
             {"Telefon", &parties::Company::phone, {"", "-", "12", " "}},
             {"E-Mail", &parties::Company::email, ADDRESSES},
-            {"Adresse des Käufers", &sales::BuyerForm::endpoint_id, ADDRESSES},
-            {"ihre Art", &sales::BuyerForm::endpoint_scheme, SCHEMES},
+            {"Adresse des Käufers", &parties::Customer::endpoint_id, ADDRESSES},
+            {"ihre Art", &parties::Customer::endpoint_scheme, SCHEMES},
             {"Adresse", &parties::Company::endpoint_id, ADDRESSES},
             {"Art der Adresse", &parties::Company::endpoint_scheme, SCHEMES},
             {"Bemerkung", &sales::EditorForm::einvoice_note, TEXTS},
@@ -121,7 +121,7 @@ private:
     }
 
     static auto& record_of(Draft& draft, std::string sales::EditorForm::*) { return draft.form; }
-    static auto& record_of(Draft& draft, std::string sales::BuyerForm::*) { return draft.parties.buyer; }
+    static auto& record_of(Draft& draft, std::string parties::Customer::*) { return draft.parties.buyer; }
     static auto& record_of(Draft& draft, std::string parties::Company::*) { return draft.parties.company; }
     static auto& record_of(Draft& draft, std::string sales::PositionRow::*)
     {

@@ -15,7 +15,7 @@ struct AdditionField {
     const char* path; // in the document's record
     std::string sales::EditorForm::*in_form = nullptr;
     std::string parties::Company::*of_seller = nullptr;
-    std::string sales::BuyerForm::*of_buyer = nullptr;
+    std::string parties::Customer::*of_buyer = nullptr;
     bool while_empty = false; // what the paper says stays
 };
 
@@ -26,12 +26,12 @@ inline constexpr AdditionField ADDITION_FIELDS[] = {
     {.term = "BT-41", .path = "seller.contact_person", .of_seller = &parties::Company::contact_person},
     {.term = "BT-42", .path = "seller.phone", .of_seller = &parties::Company::phone},
     {.term = "BT-43", .path = "seller.email", .of_seller = &parties::Company::email},
-    {.term = "BT-48", .path = "buyer.vat_id", .of_buyer = &sales::BuyerForm::vat_id, .while_empty = true},
-    {.term = "BT-49", .path = "buyer.endpoint_id", .of_buyer = &sales::BuyerForm::endpoint_id},
-    {.term = "BT-49-1", .path = "buyer.endpoint_scheme", .of_buyer = &sales::BuyerForm::endpoint_scheme},
-    {.term = "BT-56", .path = "buyer.contact_name", .of_buyer = &sales::BuyerForm::contact_name},
-    {.term = "BT-57", .path = "buyer.contact_phone", .of_buyer = &sales::BuyerForm::contact_phone},
-    {.term = "BT-58", .path = "buyer.contact_email", .of_buyer = &sales::BuyerForm::contact_email},
+    {.term = "BT-48", .path = "buyer.vat_id", .of_buyer = &parties::Customer::vat_id, .while_empty = true},
+    {.term = "BT-49", .path = "buyer.endpoint_id", .of_buyer = &parties::Customer::endpoint_id},
+    {.term = "BT-49-1", .path = "buyer.endpoint_scheme", .of_buyer = &parties::Customer::endpoint_scheme},
+    {.term = "BT-56", .path = "buyer.contact_name", .of_buyer = &parties::Customer::contact_name},
+    {.term = "BT-57", .path = "buyer.contact_phone", .of_buyer = &parties::Customer::contact_phone},
+    {.term = "BT-58", .path = "buyer.contact_email", .of_buyer = &parties::Customer::contact_email},
 };
 
 // The values by their paths; an empty record changes nothing.

@@ -207,13 +207,13 @@ std::filesystem::path resolve_default_export_dir(std::initializer_list<std::stri
     return platform::home_folder() / "Downloads";
 }
 
-bool is_for_authority(const EditorForm& form, const BuyerForm& buyer)
+bool is_for_authority(const EditorForm& form, const parties::Customer& buyer)
 {
     return form.buyer_kind.empty() ? is_leitweg_id(buyer.global_id, buyer.global_id_scheme)
                                    : form.buyer_kind == AUTHORITY;
 }
 
-void switch_authority(EditorForm& form, const BuyerForm& buyer, bool is_authority)
+void switch_authority(EditorForm& form, const parties::Customer& buyer, bool is_authority)
 {
     form.buyer_kind.clear();
     if (is_for_authority(form, buyer) != is_authority)
@@ -222,22 +222,22 @@ void switch_authority(EditorForm& form, const BuyerForm& buyer, bool is_authorit
     take_over_buyer_reference(form, buyer);
 }
 
-void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer)
+void drop_buyer_reference(EditorForm& form, const parties::Customer& buyer)
 {
     const auto reference = trimmed(form.buyer_ref);
     if (reference == trimmed(buyer.endpoint_id) || reference == trimmed(buyer.global_id))
         form.buyer_ref.clear();
 }
 
-void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer)
+void take_over_buyer_reference(EditorForm& form, const parties::Customer& buyer)
 {
     fill(form.buyer_ref, {is_for_authority(form, buyer) ? buyer.global_id : buyer.endpoint_id});
 }
 
-void update_buyer_reference(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer)
+void update_buyer_reference(EditorForm& form, const parties::Customer& before, const parties::Customer& buyer)
 {
     const auto reference = trimmed(form.buyer_ref);
-    for (const auto id : {&BuyerForm::global_id, &BuyerForm::endpoint_id})
+    for (const auto id : {&parties::Customer::global_id, &parties::Customer::endpoint_id})
         if (!reference.empty() && reference == trimmed(before.*id)) {
             form.buyer_ref = trimmed(buyer.*id);
             break;
@@ -249,13 +249,13 @@ void update_buyer_reference(EditorForm& form, const BuyerForm& before, const Buy
     }
 }
 
-bool debits_own_account(const EditorForm& form, const BuyerForm& buyer)
+bool debits_own_account(const EditorForm& form, const parties::Customer& buyer)
 {
     return payment_way(payment_means_code(form.payment_method)) == PaymentWay::direct_debit
         && is_company_account(form.payment_debit_iban, buyer.bank_iban);
 }
 
-void update_debited_account(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer)
+void update_debited_account(EditorForm& form, const parties::Customer& before, const parties::Customer& buyer)
 {
     if (debits_own_account(form, before))
         form.payment_debit_iban = trimmed(buyer.bank_iban);

@@ -50,16 +50,18 @@ void follow_payment_means(EditorForm& form, const parties::Company& company);
 
 // Whoever has a Leitweg-ID is an authority and accepts nothing else as BT-10, unless the user has said that
 // he is none.
-bool is_for_authority(const EditorForm& form, const BuyerForm& buyer);
-void switch_authority(EditorForm& form, const BuyerForm& buyer, bool is_authority);
+bool is_for_authority(const EditorForm& form, const parties::Customer& buyer);
+void switch_authority(EditorForm& form, const parties::Customer& buyer, bool is_authority);
 // BT-10 is what the buyer's data say. A reference that was typed stays.
-void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer);
-void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer);
+void drop_buyer_reference(EditorForm& form, const parties::Customer& buyer);
+void take_over_buyer_reference(EditorForm& form, const parties::Customer& buyer);
 // The same buyer has other data now.
-void update_buyer_reference(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer);
+void update_buyer_reference(
+    EditorForm& form, const parties::Customer& before, const parties::Customer& buyer);
 // False where another account than the customer's was given for the document.
-bool debits_own_account(const EditorForm& form, const BuyerForm& buyer);
-void update_debited_account(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer);
+bool debits_own_account(const EditorForm& form, const parties::Customer& buyer);
+void update_debited_account(
+    EditorForm& form, const parties::Customer& before, const parties::Customer& buyer);
 
 // Called by nothing yet: dialogs ask the window, `AppContext::resolve_default_export_dir`.
 // The folder that a save dialog opens first: the first candidate that exists or can be created, else the

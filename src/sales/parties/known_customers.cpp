@@ -94,7 +94,8 @@ Customer* KnownCustomers::find(const std::string& number, const std::string& nam
 
 Customer customer_of(const Json& buyer)
 {
-    return customer_from_form(buyer_from_record(buyer));
+    // The oldest invoices call his postcode and country as presets do.
+    return customer_from_form(customer_from_preset(buyer));
 }
 
 }

@@ -13,6 +13,7 @@ namespace orvedo::sales {
 namespace {
 
 using parties::Company;
+using parties::Customer;
 
 constexpr int DUE_DAYS = 30;
 
@@ -107,7 +108,7 @@ Json export_masterdata(const PartyForms& forms)
     seller.erase("logo_path"); // each document names its own
     seller["small_business"] = forms.company.small_business;
 
-    auto buyer = export_party(forms.buyer, BUYER_FIELDS);
+    auto buyer = export_party(forms.buyer, parties::CUSTOMER_FIELDS);
     buyer["customer_id"] = Json(buyer["customer_number"]);
     buyer["reference"] = "";
 
@@ -118,9 +119,9 @@ Json export_masterdata(const PartyForms& forms)
     return {{"seller", std::move(seller)}, {"buyer", std::move(buyer)}, {"payment", payment}};
 }
 
-BuyerForm buyer_from_snapshot(const Json& buyer)
+Customer buyer_from_snapshot(const Json& buyer)
 {
-    return read_party<BuyerForm>(buyer, BUYER_FIELDS);
+    return read_party<Customer>(buyer, parties::CUSTOMER_FIELDS);
 }
 
 Company company_from_snapshot(const Json& seller)
@@ -131,7 +132,7 @@ Company company_from_snapshot(const Json& seller)
     return company;
 }
 
-void fill_buyer(PartyForms& forms, BuyerForm buyer, PartySource source)
+void fill_buyer(PartyForms& forms, Customer buyer, PartySource source)
 {
     forms.selected_customer = trimmed(buyer.name);
     forms.selected_customer_id.clear();
@@ -172,19 +173,10 @@ void load_from_snapshot(PartyForms& forms, const Json& snapshot)
         fill_buyer(forms, buyer_from_snapshot(buyer));
 }
 
-BuyerForm changes_on(const BuyerForm& kept, const BuyerForm& known, const BuyerForm& typed)
+Customer follow_change(const Customer& other, const Customer& before, const Customer& now)
 {
-    auto buyer = kept;
-    for (const auto& field : BUYER_FIELDS)
-        if (!says_the_same(typed, known, field.member))
-            buyer.*field.member = typed.*field.member;
-    return buyer;
-}
-
-BuyerForm follow_change(const BuyerForm& other, const BuyerForm& before, const BuyerForm& now)
-{
-    return follow_in_groups(other, before, now,
-        {{&BuyerForm::bank_iban}, {&BuyerForm::bank_bic, &BuyerForm::bank_account_holder}});
+    return follow_in_groups(
+        other, before, now, {{&Customer::bank_iban}, {&Customer::bank_bic, &Customer::bank_account_holder}});
 }
 
 Company follow_change(const Company& other, const Company& before, const Company& now)
@@ -193,7 +185,7 @@ Company follow_change(const Company& other, const Company& before, const Company
         {{&Company::iban}, {&Company::bic, &Company::bank_name, &Company::bank_account_holder}});
 }
 
-BuyerForm with_typed_address(BuyerForm typed, const BuyerForm& kept, const BuyerForm& shown)
+Customer with_typed_address(Customer typed, const Customer& kept, const Customer& shown)
 {
     return address_on_screen(std::move(typed), kept, shown);
 }
@@ -221,27 +213,6 @@ std::string payee_bic(const Json& document)
     const bool is_company
         = is_company_account(text_at(document, "payment.bank.iban"), text_at(document, "seller.iban"));
     return bic.empty() && is_company ? trimmed_at(document, "seller.bic") : bic;
-}
-
-Json customer_record(const BuyerForm& buyer)
-{
-    auto record = Json::object();
-    for (const auto& field : BUYER_FIELDS)
-        record[field.record_key] = trimmed(buyer.*field.member);
-    if (is_empty(record["country"]))
-        record["country"] = "DE";
-    record["endpoint_scheme"] = code_before_dash(text_at(record, "endpoint_scheme"));
-    return record;
-}
-
-BuyerForm buyer_from_record(const Json& record)
-{
-    // In customer files `zip` and `country` are the leading keys.
-    auto keyed = record;
-    for (const auto& field : BUYER_FIELDS)
-        if (!is_empty(get(record, field.record_key)))
-            keyed[field.key] = Json(get(record, field.record_key));
-    return buyer_from_snapshot(keyed);
 }
 
 }

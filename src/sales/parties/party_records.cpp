@@ -10,6 +10,8 @@ namespace {
 
 using parties::Company;
 using parties::COMPANY_FIELDS;
+using parties::Customer;
+using parties::CUSTOMER_FIELDS;
 
 // The keys of preset files in their order; newer ones follow.
 constexpr const char* CUSTOMER_KEYS[]
@@ -37,31 +39,34 @@ Json in_order(const char* const (&keys)[COUNT], const Json& values)
 
 }
 
-parties::Customer customer_from_form(const BuyerForm& buyer)
+Customer customer_from_form(const Customer& form)
 {
-    auto record = customer_record(buyer);
-    record["country_code"] = Json(record["country"]);
-    record["postcode"] = Json(record["zip"]);
-    return parties::customer_from_json(record);
-}
-
-BuyerForm form_from_customer(const parties::Customer& customer)
-{
-    auto buyer = buyer_from_record(parties::to_json(customer));
-    // Older records fill only one of the two; the other one then says DE.
-    if (!customer.country_code.empty() && customer.country_code != "DE")
-        buyer.country_code = customer.country_code;
-    return buyer;
-}
-
-parties::Customer changed_by(const BuyerForm& form, const parties::Customer& stored)
-{
-    auto customer = parties::changes_on(stored, customer_from_form(form_from_customer(stored)),
-        customer_from_form(form), parties::customer_fields());
-    customer.id = stored.id;
-    customer.is_deleted = stored.is_deleted;
-    customer.extra = stored.extra;
+    Customer customer;
+    for (const auto& field : CUSTOMER_FIELDS)
+        customer.*field.member = trimmed(form.*field.member);
+    customer.country_code = text_or(customer.country_code, "DE");
+    customer.endpoint_scheme = code_before_dash(customer.endpoint_scheme);
+    customer.zip = customer.postcode;
+    customer.country = customer.country_code;
     return customer;
+}
+
+Customer form_from_customer(const Customer& customer)
+{
+    Customer form;
+    for (const auto& field : CUSTOMER_FIELDS)
+        form.*field.member = customer.*field.member;
+    // Older versions fill only `zip` and `country`; `country_code` then says DE.
+    form.postcode = text_or(customer.zip, customer.postcode);
+    if (form.country_code.empty() || form.country_code == "DE")
+        form.country_code = text_or(customer.country, "DE");
+    form.endpoint_scheme = code_before_dash(form.endpoint_scheme);
+    return form;
+}
+
+Customer changed_by(const Customer& form, const Customer& stored)
+{
+    return changes_on(stored, customer_from_form(form_from_customer(stored)), customer_from_form(form));
 }
 
 Company company_from_form(const Company& form)
@@ -89,11 +94,24 @@ Company changed_by(const Company& form, const Company& stored)
     return changes_on(stored, company_from_form(form_from_company(stored)), company_from_form(form));
 }
 
-Json customer_preset(const BuyerForm& buyer, const std::string& name)
+Json customer_preset(const Customer& form, const std::string& name)
 {
-    auto record = in_order(CUSTOMER_KEYS, customer_record(buyer));
-    record["name"] = name;
-    return record;
+    const auto customer = customer_from_form(form);
+    auto values = Json::object();
+    for (const auto& field : CUSTOMER_FIELDS)
+        values[field.preset_key] = customer.*field.member;
+    values["name"] = name;
+    return in_order(CUSTOMER_KEYS, values);
+}
+
+Customer customer_from_preset(const Json& record)
+{
+    // `zip` and `country` lead there.
+    auto keyed = record;
+    for (const auto& field : CUSTOMER_FIELDS)
+        if (!is_empty(get(record, field.preset_key)))
+            keyed[field.key] = Json(get(record, field.preset_key));
+    return buyer_from_snapshot(keyed);
 }
 
 Json company_preset(const Company& form, const std::string& profile_name)

@@ -12,17 +12,18 @@ namespace {
 
 using parties::PartyKey;
 
-std::optional<BuyerForm> customer_in_presets(const PartyKey& key)
+std::optional<parties::Customer> customer_in_presets(const PartyKey& key)
 {
     const auto records = read_customers();
     std::vector<parties::Customer> presets;
     for (const auto& record : records)
-        presets.push_back(customer_from_form(buyer_from_record(record)));
+        presets.push_back(customer_from_form(customer_from_preset(record)));
     std::vector<parties::Customer*> known;
     for (auto& preset : presets)
         known.push_back(&preset);
     const auto* meant = parties::find_meant(std::move(known), key);
-    return meant ? std::optional(buyer_from_record(records[size_t(meant - presets.data())])) : std::nullopt;
+    return meant ? std::optional(customer_from_preset(records[size_t(meant - presets.data())]))
+                 : std::nullopt;
 }
 
 std::optional<PresentCompany> company_in_database(const database::SQLiteStore* store, const PartyKey& key)

@@ -18,7 +18,7 @@ namespace orvedo::sales {
 // when he was deleted, or when only a name is known that several have.
 struct PresentCustomer {
     std::string id; // his row in the database
-    BuyerForm form;
+    parties::Customer form;
     PartySource source = PartySource::database;
 };
 std::optional<PresentCustomer> present_customer(

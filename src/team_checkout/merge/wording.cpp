@@ -5,6 +5,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "parties/company.h"
+#include "parties/customer.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/position_row.h"
@@ -20,21 +21,19 @@ namespace {
 
 using Kind = RowChange::Kind;
 
-constexpr std::pair<std::string_view, const char*> COLUMNS[] = {{"customer_number", "Kundennummer"},
-    {"vendor_number", "Lieferantennummer"}, {"name", "Name"}, {"street", "Straße"}, {"house_no", "Hausnr."},
-    {"postcode", "PLZ"}, {"city", "Ort"}, {"country_code", "Land"}, {"address_addition", "Adresszusatz"},
-    {"department", "Abteilung"}, {"email", "E-Mail"}, {"phone", "Telefon"}, {"fax", "Fax"},
-    {"website", "Website"}, {"contact_name", "Kontaktperson"}, {"contact_email", "Kontakt E-Mail"},
-    {"contact_phone", "Kontakt Telefon"}, {"vat_id", "USt-ID"}, {"tax_no", "Steuernummer"}, {"iban", "IBAN"},
-    {"bic", "BIC"}, {"bank_name", "Bank"}, {"bank_iban", "IBAN"}, {"bank_bic", "BIC"},
-    {"bank_account_holder", "Kontoinhaber"}, {"account_holder", "Kontoinhaber"},
-    {"datev_debtor_number", "DATEV Debitor"}, {"datev_creditor_number", "DATEV Kreditor"},
-    {"payment_terms_supplier", "Zahlungsbedingungen"}, {"discount_terms_supplier", "Skontobedingungen"},
-    {"profile_name", "Bankkonto"}, {"value", "Wert"}, {"note", "Notiz"},
-    {"invoice_number", "Rechnungsnummer"}, {"invoice_date", "Rechnungsdatum"}, {"due_date", "Fällig am"},
-    {"amount_gross", "Betrag"}, {"template_label", "Name der Serie"},
-    {"next_due_date", "Nächster Termin der Serie"}, {"end_date", "Ende der Serie"},
-    {"interval_unit", "Abstand der Serie"}, {"interval_value", "Abstand der Serie"}};
+// Of all tables but those of customers and companies, which have lists of their own.
+constexpr std::pair<std::string_view, const char*> COLUMNS[]
+    = {{"customer_number", "Kundennummer"}, {"vendor_number", "Lieferantennummer"}, {"name", "Name"},
+        {"street", "Straße"}, {"house_no", "Hausnr."}, {"postcode", "PLZ"}, {"city", "Ort"},
+        {"country_code", "Land"}, {"contact_name", "Kontaktperson"}, {"contact_email", "Kontakt E-Mail"},
+        {"contact_phone", "Kontakt Telefon"}, {"vat_id", "USt-ID"}, {"tax_no", "Steuernummer"},
+        {"iban", "IBAN"}, {"bic", "BIC"}, {"bank_name", "Bank"}, {"account_holder", "Kontoinhaber"},
+        {"datev_creditor_number", "DATEV Kreditor"}, {"payment_terms_supplier", "Zahlungsbedingungen"},
+        {"discount_terms_supplier", "Skontobedingungen"}, {"profile_name", "Bankkonto"}, {"value", "Wert"},
+        {"note", "Notiz"}, {"invoice_number", "Rechnungsnummer"}, {"invoice_date", "Rechnungsdatum"},
+        {"due_date", "Fällig am"}, {"amount_gross", "Betrag"}, {"template_label", "Name der Serie"},
+        {"next_due_date", "Nächster Termin der Serie"}, {"end_date", "Ende der Serie"},
+        {"interval_unit", "Abstand der Serie"}, {"interval_value", "Abstand der Serie"}};
 
 constexpr std::pair<std::string_view, const char*> TEXTS[]
     = {{"intro_text", "Einleitung"}, {"footer_text", "Schlusstext"}, {"payment_text", "Zahlungstext"},
@@ -111,12 +110,15 @@ void compare_documents(Differences& found, const Json& there, const Json& here)
 void compare_rows(Differences& found, const RowChange& change)
 {
     const auto compare_column = [&](std::string_view column, const char* label) {
-        if (change.after.contains(column))
+        if (label && change.after.contains(column))
             compare(found, label, text_at(change.before, column), text_at(change.after, column));
     };
     if (change.table == COMPANY)
         for (const auto& field : parties::COMPANY_FIELDS)
             compare_column(field.column, field.word);
+    else if (change.table == "customers")
+        for (const auto& field : parties::CUSTOMER_FIELDS)
+            compare_column(field.key, field.word);
     else
         for (const auto& [column, label] : COLUMNS)
             compare_column(column, label);

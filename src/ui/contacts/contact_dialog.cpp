@@ -290,7 +290,7 @@ std::optional<Customer> edit_customer(QWidget* parent, Customer customer, bool i
         return std::nullopt;
     customer.postcode = customer.zip;
     customer.country = customer.country_code;
-    trim_fields(customer, parties::customer_fields());
+    trim_fields(customer, parties::customer_columns());
     return customer;
 }
 

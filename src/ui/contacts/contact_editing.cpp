@@ -213,8 +213,8 @@ void ContactEditing::tell_others(const Customer* before, const Customer& saved)
     const auto& known = is_same_customer(before, saved) ? *before : saved;
     if (!means_the_same(key, parties::key_of(known)))
         return;
-    const auto former = before ? sales::form_from_customer(*before) : sales::BuyerForm();
-    const auto buyer = follow_change(draft.buyer, former, sales::form_from_customer(saved));
+    const auto former = before ? sales::form_from_customer(*before) : Customer();
+    const auto buyer = sales::follow_change(draft.buyer, former, sales::form_from_customer(saved));
     if (buyer == draft.buyer)
         return;
     draft.filled_buyer.follow(draft.buyer, buyer);

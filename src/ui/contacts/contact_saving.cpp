@@ -35,7 +35,7 @@ std::vector<std::string> to_reasons(const parties::Similar& similar)
 
 std::span<const parties::TextField<Customer>> fields_of(const Customer&)
 {
-    return parties::customer_fields();
+    return parties::customer_columns();
 }
 std::span<const parties::TextField<Vendor>> fields_of(const Vendor&)
 {

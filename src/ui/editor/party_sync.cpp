@@ -176,7 +176,7 @@ void pick_customer(ShownDocument& shown)
     }
 }
 
-void tell_replaced_address(AppContext& app, const sales::BuyerForm& before, const sales::BuyerForm& now)
+void tell_replaced_address(AppContext& app, const parties::Customer& before, const parties::Customer& now)
 {
     if (const auto address = sales::replaced_address(before, now))
         app.notify(

@@ -27,7 +27,7 @@ void select_company(ShownDocument& shown, const parties::PartyKey& company);
 // Lets the user search all customers.
 void pick_customer(ShownDocument& shown);
 // A draft made from another document has its customer as he is stored.
-void tell_replaced_address(AppContext& app, const sales::BuyerForm& before, const sales::BuyerForm& now);
+void tell_replaced_address(AppContext& app, const parties::Customer& before, const parties::Customer& now);
 // Shows the parties where they are kept.
 void edit_customer(ShownDocument& shown);
 void edit_company(ShownDocument& shown);

@@ -399,7 +399,7 @@ void EInvoiceForm::document_changed()
             form.doc_date = to_iso(today()); // as saving will have it
         auto record = make_record(std::move(form), std::move(parties));
         if (open_ == Open::final_invoice) // only the contact's can be added
-            record.buyer_mail_source = &sales::BuyerForm::contact_email;
+            record.buyer_mail_source = &parties::Customer::contact_email;
         show_document(std::move(record));
         if (!is_same)
             saved_additions_ = einvoice::additions_of(record_.form, record_.parties);

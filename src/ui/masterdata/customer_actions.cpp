@@ -178,7 +178,7 @@ void CustomerActions::select_preset()
     if (key.empty())
         return;
     if (const auto record = presets_.find(key))
-        look_up(fill_with({{}, sales::buyer_from_record(*record), PartySource::presets}));
+        look_up(fill_with({{}, sales::customer_from_preset(*record), PartySource::presets}));
     else
         notify_info("Kunde laden", "Kein Eintrag '" + to_qt(key.name) + "' in kunden.json gefunden.", &tab_);
 }
@@ -186,7 +186,7 @@ void CustomerActions::select_preset()
 void CustomerActions::put_aside(const sales::PartyForms& next)
 {
     PartyActions::put_aside();
-    if (next.buyer != sales::BuyerForm()) // whoever was saved is in the lists when a document has been seen
+    if (next.buyer != parties::Customer()) // whoever was saved is in the lists when a document has been seen
         forget_saved();
 }
 
@@ -232,7 +232,7 @@ void CustomerActions::save_preset()
         const auto preset = presets_.find(place);
         auto kept = sales::present_customer(tab_.app().repositories().repo().get(), shown);
         if (preset && means_the_same(place, shown))
-            kept = {{}, sales::buyer_from_record(*preset), PartySource::presets};
+            kept = {{}, sales::customer_from_preset(*preset), PartySource::presets};
         const bool is_renamed = preset && !typed_name.empty() && typed_name != trimmed(filled.presets.name);
         const auto name = is_renamed ? typed_name : place.name;
         presets_.save(place, sales::customer_preset(filled.whole(forms_.buyer, kept), name));

@@ -11,7 +11,7 @@ namespace orvedo::ui {
 
 using Kind = FieldKind;
 
-void add_customer_sections(PartyPanel& panel, sales::BuyerForm& buyer)
+void add_customer_sections(PartyPanel& panel, parties::Customer& buyer)
 {
     panel.add_section("Basisadresse",
         {

@@ -8,7 +8,7 @@ class FormColumn;
 class PartyPanel;
 
 // The groups of fields in both forms.
-void add_customer_sections(PartyPanel& panel, sales::BuyerForm& buyer);
+void add_customer_sections(PartyPanel& panel, parties::Customer& buyer);
 // Answers the last group, to which the logo belongs.
 FormColumn* add_company_sections(PartyPanel& panel, parties::Company& company);
 

@@ -259,7 +259,7 @@ TEST_F(ListsTest, WriteJournalAndCustomersAsTheTargetSays)
 TEST_F(ListsTest, BringACustomerBackWhole)
 {
     parties::Customer customer;
-    for (const auto& field : parties::customer_fields())
+    for (const auto& field : parties::customer_columns())
         customer.*field.member = std::string("=") + field.name;
     customer.country = customer.country_code = "AT";
     customer.zip = customer.postcode;

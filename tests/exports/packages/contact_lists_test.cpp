@@ -31,7 +31,7 @@ protected:
         parties::Vendors vendors(store_);
         for (size_t i = 0; i < std::size(ODD_TEXTS); ++i) {
             parties::Customer customer;
-            fill(customer, parties::customer_fields(), i);
+            fill(customer, parties::customer_columns(), i);
             customer.customer_number = "K-" + std::to_string(i);
             customers.upsert_customer(customer);
             parties::Vendor vendor;

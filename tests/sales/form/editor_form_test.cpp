@@ -317,8 +317,8 @@ TEST(FormPresets, NewFormHasNothingOfTheOneBefore)
 
 TEST(BuyerReference, FollowsTheBuyersDataUnlessItWasTyped)
 {
-    const BuyerForm before{.global_id = "04011-1", .endpoint_id = "a@b.de"};
-    const BuyerForm now{.global_id = "04011-2", .endpoint_id = "c@d.de"};
+    const parties::Customer before{.global_id = "04011-1", .endpoint_id = "a@b.de"};
+    const parties::Customer now{.global_id = "04011-2", .endpoint_id = "c@d.de"};
     const struct {
         const char* reference;
         const char* kind;

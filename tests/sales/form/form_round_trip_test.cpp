@@ -151,7 +151,7 @@ EditorForm filled_form()
 PartyForms filled_parties()
 {
     PartyForms parties;
-    for (const auto& field : BUYER_FIELDS)
+    for (const auto& field : parties::CUSTOMER_FIELDS)
         parties.buyer.*field.member = std::string("Kunde ") + field.key;
     for (const auto& field : parties::COMPANY_FIELDS)
         parties.company.*field.member = std::string("Firma ") + field.key;

@@ -43,7 +43,7 @@ struct Desk {
 template <class Form>
 class FilledForms : public testing::Test {
 };
-using Parties = testing::Types<BuyerForm, parties::Company>;
+using Parties = testing::Types<parties::Customer, parties::Company>;
 TYPED_TEST_SUITE(FilledForms, Parties);
 
 }

@@ -18,9 +18,14 @@ Form filled(const Fields& fields)
 
 TEST(PartyRecords, KeepEveryFieldOfACustomer)
 {
-    const auto buyer = filled<BuyerForm>(BUYER_FIELDS);
-    EXPECT_EQ(form_from_customer(customer_from_form(buyer)), buyer);
-    EXPECT_EQ(buyer_from_record(customer_preset(buyer, buyer.name)), buyer);
+    const auto buyer = filled<parties::Customer>(parties::CUSTOMER_FIELDS);
+    auto stored = customer_from_form(buyer);
+    stored.id = "7";
+    stored.is_deleted = true;
+    stored.former.names = "Alt";
+    EXPECT_EQ(form_from_customer(stored), buyer) << "no form shows what only the database keeps";
+    EXPECT_EQ(changed_by(buyer, stored), stored);
+    EXPECT_EQ(customer_from_preset(customer_preset(buyer, buyer.name)), buyer);
     EXPECT_EQ(customer_from_form(buyer).country_code, buyer.country_code);
 }
 
@@ -52,20 +57,17 @@ TEST(PartyRecords, TrustTheCountryThatSomebodyChose)
     const std::pair<const char*, const char*> cases[] = {{"AT", "DE"}, {"DE", "AT"}, {"AT", ""}};
     for (const auto& [country, country_code] : cases)
         EXPECT_EQ(
-            form_from_customer({.name = "M", .country = country, .country_code = country_code}).country_code,
+            form_from_customer({.name = "M", .country_code = country_code, .country = country}).country_code,
             "AT");
 }
 
-TEST(PartyRecords, OfCustomerFilesComeBackWhole)
+TEST(PartyRecords, OfCustomerFilesKeepTheirKeys)
 {
-    BuyerForm buyer;
-    for (const auto& field : BUYER_FIELDS)
-        buyer.*field.member = field.key;
-    const auto record = customer_record(buyer);
+    const auto buyer = filled<parties::Customer>(parties::CUSTOMER_FIELDS);
+    const auto record = customer_preset(buyer, buyer.name);
     EXPECT_EQ(record.size(), 26);
-    EXPECT_EQ(record["zip"], "postcode");
-    EXPECT_EQ(buyer_from_record(record), buyer);
-    EXPECT_EQ(buyer_from_record({{"customer_id", "K1"}, {"postcode", "10115"}}).customer_number, "K1");
+    EXPECT_EQ(record["zip"], buyer.postcode);
+    EXPECT_EQ(customer_from_preset({{"customer_id", "K1"}, {"postcode", "10115"}}).customer_number, "K1");
 }
 
 TEST(LeitwegId, IsKnownByItsSchemeFirst)

@@ -185,9 +185,9 @@ TEST_F(ChangeStatusTest, NamesACustomerWhoHasMovedAndATaxationThatHasEnded)
     parties::Customers(store).upsert_customer({.customer_number = "10482",
         .name = "Heimatverein Süderklint e.V.",
         .street = "Neue Gasse 1",
-        .zip = "21039",
         .city = "Süderklint",
-        .vat_id = "DE123456789"});
+        .vat_id = "DE123456789",
+        .zip = "21039"});
     auto own = parties::company_from_json(invoice["seller"]);
     own.small_business = true;
     parties::Companies(store).upsert_company(own);

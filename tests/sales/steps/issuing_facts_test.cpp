@@ -148,7 +148,7 @@ TEST_F(IssuingFacts, AtHomeOnlyFirmsOweTheTax)
         form.positions = {test::position(number, 1, 100, 0, "AE")};
         return form;
     };
-    for (const auto member : {&BuyerForm::vat_id, &BuyerForm::tax_no}) {
+    for (const auto member : {&parties::Customer::vat_id, &parties::Customer::tax_no}) {
         EXPECT_THAT(facts(drywall("RE-1")), HasSubstr("Ist er eine Privatperson"));
         parties_.buyer.*member = "DE136695976";
         EXPECT_EQ(facts(drywall("RE-1")), "");
@@ -292,7 +292,7 @@ TEST_F(IssuingFacts, ADownPaymentOfWhoIsStoredTwiceIsForgottenLikeAnyOther)
     const auto last = invoice("SR-1", 9000, "FINAL_INVOICE");
     EXPECT_THAT(facts(last), HasSubstr("werden: AR-1 (1.000,00 EUR)."));
     EXPECT_EQ(facts(deducting(last, {{"1000", "AR-1"}})), "");
-    for (const auto member : {&BuyerForm::department, &BuyerForm::city}) {
+    for (const auto member : {&parties::Customer::department, &parties::Customer::city}) {
         parties_.buyer.*member = "Ulm";
         EXPECT_EQ(facts(last), "") << "a namesake";
         (parties_.buyer.*member).clear();

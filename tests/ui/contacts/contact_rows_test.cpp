@@ -16,12 +16,12 @@ using testing::HasSubstr;
 const Customer COMPLETE{.customer_number = "K-7",
     .name = "Müller & Söhne",
     .street = "Hauptstr. 5",
-    .zip = "01067",
     .city = "Dresden",
     .email = "post@mueller.de",
     .datev_debtor_number = "10007",
     .endpoint_id = "post@mueller.de",
-    .endpoint_scheme = "EM"};
+    .endpoint_scheme = "EM",
+    .zip = "01067"};
 
 TEST(QualityMarker, NamesWhatACustomerLacks)
 {

@@ -56,7 +56,7 @@ public:
     void select_customer(const parties::PartyKey& customer) override
     {
         const auto before = forms;
-        sales::BuyerForm buyer{.name = customer.name, .endpoint_id = "rechnung@" + customer.name};
+        parties::Customer buyer{.name = customer.name, .endpoint_id = "rechnung@" + customer.name};
         fill_buyer(forms, buyer);
         editor.on_customer_chosen(before);
     }

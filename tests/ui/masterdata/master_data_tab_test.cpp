@@ -215,7 +215,7 @@ TEST_F(MasterData, KeepsACustomerThroughSaveDeleteAndRestore)
     const auto saved = forms().buyer;
 
     press("clear_customer", {});
-    EXPECT_EQ(forms().buyer, sales::BuyerForm());
+    EXPECT_EQ(forms().buyer, parties::Customer());
     press("load_customer", {});
     EXPECT_EQ(forms().buyer, saved);
     EXPECT_EQ(text("buyer_endpoint_scheme"), "EM - E-Mail-Adresse");

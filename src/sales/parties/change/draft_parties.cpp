@@ -16,7 +16,7 @@ namespace {
 using parties::PartyKey;
 
 void take_customer_of_preset(
-    const database::SQLiteStore* store, const BuyerForm& buyer, EditorForm& form, PartyForms& parties)
+    const database::SQLiteStore* store, const parties::Customer& buyer, EditorForm& form, PartyForms& parties)
 {
     const auto before = parties;
     fill_buyer(parties, buyer);

@@ -29,7 +29,7 @@ std::string address_of(const auto& party)
         "{}, {} {}", render_street_line(party.street, party.house_no), party.postcode, party.city));
 }
 
-std::string country_of(const BuyerForm& buyer)
+std::string country_of(const parties::Customer& buyer)
 {
     return "Land " + parties::country_code_of(buyer.country_code).value_or("DE");
 }
@@ -139,9 +139,10 @@ bool is_other_taxpayer(const parties::Company& one, const parties::Company& othe
     return has_other_tax_no == true && name.find(others) == name.npos && others.find(name) == others.npos;
 }
 
-std::optional<OutdatedValue> replaced_address(const BuyerForm& written, const BuyerForm& stored)
+std::optional<OutdatedValue> replaced_address(
+    const parties::Customer& written, const parties::Customer& stored)
 {
-    const auto whole = [](const BuyerForm& buyer) {
+    const auto whole = [](const parties::Customer& buyer) {
         const auto addition = trimmed(buyer.address_addition);
         return address_of(buyer) + (addition.empty() ? addition : ", " + addition);
     };

@@ -36,7 +36,8 @@ bool is_other_taxpayer(const parties::Company& one, const parties::Company& othe
 
 // The whole address that a draft loses when its customer is taken as he is stored: it may have been typed for
 // that job alone.
-std::optional<OutdatedValue> replaced_address(const BuyerForm& written, const BuyerForm& stored);
+std::optional<OutdatedValue> replaced_address(
+    const parties::Customer& written, const parties::Customer& stored);
 
 const OutdatedValue* find(const OutdatedValues& values, PartyValue value);
 

@@ -91,7 +91,7 @@ void follow_customer(
 }
 
 // Where he is in the eyes of the tax law: at home, in the union or beyond.
-std::string_view tax_region(const BuyerForm& buyer)
+std::string_view tax_region(const parties::Customer& buyer)
 {
     return reverse_charge_hint(parties::country_code_of(buyer.country_code).value_or("DE"));
 }

@@ -21,7 +21,7 @@ std::string payment_code_of(const sales::EditorForm& form)
     return sales::payment_means_code(form.payment_method);
 }
 
-const std::string& mail_of(const sales::BuyerForm& buyer)
+const std::string& mail_of(const parties::Customer& buyer)
 {
     return buyer.contact_email.empty() ? buyer.email : buyer.contact_email;
 }
@@ -56,7 +56,7 @@ FormRecord make_record(sales::EditorForm form, sales::PartyForms parties)
     record.buyer_street = sales::render_street_line(parties.buyer.street, parties.buyer.house_no);
     record.delivery_street = sales::render_street_line(form.del_street, form.del_house_no);
     if (!parties.buyer.contact_email.empty())
-        record.buyer_mail_source = &sales::BuyerForm::contact_email;
+        record.buyer_mail_source = &parties::Customer::contact_email;
     record.buyer_mail = mail_of(parties.buyer);
     record.form = std::move(form);
     record.parties = std::move(parties);

@@ -21,7 +21,7 @@ struct FormRecord {
     std::string delivery_street;
     std::string buyer_mail; // of the contact where he has one, as in the e-invoice
     // Where a new one goes.
-    std::string sales::BuyerForm::*buyer_mail_source = &sales::BuyerForm::email;
+    std::string parties::Customer::*buyer_mail_source = &parties::Customer::email;
 
     bool operator==(const FormRecord&) const = default;
 };

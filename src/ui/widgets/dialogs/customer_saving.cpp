@@ -135,18 +135,18 @@ std::optional<Target> choose_target(
 }
 
 // What the stored customer is to say from now on. Nothing when the user keeps him as he is.
-std::optional<sales::BuyerForm> form_for(
-    const Target& target, const sales::BuyerForm& whole, const sales::PartyForms& forms, QWidget* parent)
+std::optional<Customer> form_for(
+    const Target& target, const Customer& whole, const sales::PartyForms& forms, QWidget* parent)
 {
     if (!target.stored)
         return whole;
     const auto& stored = *target.stored;
     const auto& filled = forms.filled_buyer;
     const auto kept = sales::form_from_customer(stored);
-    const auto typed
-        = with_typed_address(filled.typed_on(kept, PartySource::database, forms.buyer), kept, forms.buyer);
+    const auto typed = sales::with_typed_address(
+        filled.typed_on(kept, PartySource::database, forms.buyer), kept, forms.buyer);
     const bool is_preset = filled.source == PartySource::presets;
-    const auto has_name = [&](const sales::BuyerForm& form) {
+    const auto has_name = [&](const Customer& form) {
         return equals_ignoring_case(trimmed(stored.name), trimmed(form.name));
     };
     // His number may have been typed over that of the customer who was shown.
@@ -157,7 +157,8 @@ std::optional<sales::BuyerForm> form_for(
             return std::nullopt;
         return is_another || is_preset ? whole : typed;
     }
-    const bool is_other_preset = is_preset && changed_by(typed, stored) != changed_by(whole, stored);
+    const bool is_other_preset
+        = is_preset && sales::changed_by(typed, stored) != sales::changed_by(whole, stored);
     return is_other_preset && may_take_over_preset(forms.selected_customer, trimmed(stored.name), parent)
         ? whole
         : typed;
@@ -179,7 +180,7 @@ CustomerSave save_customer(
     if (!form)
         return CustomerSave::cancelled;
     const auto& stored = target->stored;
-    auto customer = stored ? changed_by(*form, *stored) : customer_from_form(*form);
+    auto customer = stored ? sales::changed_by(*form, *stored) : sales::customer_from_form(*form);
     if (stored && customer.customer_number.empty())
         customer.customer_number = stored->customer_number;
     const bool is_changed = !stored || customer != *stored;

@@ -28,9 +28,9 @@ Form marked(const std::string& mark, const Fields& fields)
     return form;
 }
 
-BuyerForm customer(const std::string& mark, const std::string& number)
+parties::Customer customer(const std::string& mark, const std::string& number)
 {
-    auto form = marked<BuyerForm>(mark, BUYER_FIELDS);
+    auto form = marked<parties::Customer>(mark, parties::CUSTOMER_FIELDS);
     form.customer_number = number;
     form.name = "Müller GmbH";
     return form;

@@ -62,13 +62,13 @@ protected:
         .name = "TSV Kiel e. V.",
         .street = "Alte Hauptstraße",
         .house_no = "1",
-        .zip = "24103",
         .city = "Kiel",
         .vat_id = "123456789",
         .global_id = "01-1234567890-12",
         .endpoint_id = "post@tsv.example",
         .endpoint_scheme = "EM - E-Mail",
-        .bank_iban = "DE02 1203 0000 0000 2020 51"};
+        .bank_iban = "DE02 1203 0000 0000 2020 51",
+        .zip = "24103"};
     Company company_{.name = "Maler Lang",
         .street = "Hafen 3",
         .postcode = "20457",

@@ -63,7 +63,7 @@ TEST(FormRecord, ACancellationStaysOneWhateverItsCode)
 TEST(FormRecord, AFinalInvoiceGetsTheMailOfItsContact)
 {
     auto record = final_invoice();
-    record.buyer_mail_source = &sales::BuyerForm::contact_email;
+    record.buyer_mail_source = &parties::Customer::contact_email;
     settle(record);
     EXPECT_EQ(record.parties.buyer.contact_email, "") << "nothing was typed";
     record.buyer_mail = "amt@nordhell.example";

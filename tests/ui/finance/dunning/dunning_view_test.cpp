@@ -140,7 +140,7 @@ TEST_F(Dunning, AReminderHasTheLanguageOfItsInvoice)
 TEST_F(Dunning, WhoHasMovedIsRemindedWhereTheUserSays)
 {
     const parties::Customer customer{
-        .customer_number = "K1", .name = "Schulze", .street = "Hauptstr. 1", .zip = "24103", .city = "Kiel"};
+        .customer_number = "K1", .name = "Schulze", .street = "Hauptstr. 1", .city = "Kiel", .zip = "24103"};
     parties::Customers customers(*window_.repositories().repo());
     customers.upsert_customer(customer);
     Json invoice = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
