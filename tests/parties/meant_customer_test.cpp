@@ -95,8 +95,9 @@ TEST_F(MeantCustomer, IsNotTakenForHisFatherNorForAnotherOffice)
         EXPECT_EQ(meant(before), can_be_told ? moving.id : "") << what;
         EXPECT_EQ(meant(document_for(staying)), can_be_told ? staying.id : "") << what;
         run("UPDATE customers SET former_addresses = NULL"); // as older versions have stored the move
-        if (can_be_told)
+        if (can_be_told) {
             EXPECT_NE(meant(before), staying.id) << what;
+        }
     }
 }
 

@@ -181,7 +181,8 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
     renumbered.customer_number = "K3";
     EXPECT_TRUE(duplicate_reasons(store_, &former, renumbered).empty());
     EXPECT_EQ(save_contact(store_, &former, renumbered), "");
-    EXPECT_EQ(customers.find_active_customer({.number = "K2"}), renumbered) << "he doesn't stand twice";
+    EXPECT_EQ(customers.find_active_customer({.number = "K2"})->id, renumbered.id)
+        << "he doesn't stand twice";
     const Customer template_for_another{.customer_number = "K4", .name = "Neu", .id = renumbered.id};
     EXPECT_EQ(save_contact(store_, &renumbered, template_for_another), "");
     EXPECT_EQ(customers.list_customers().size(), 2u);

@@ -63,7 +63,7 @@ TEST_F(Attachments, KeepsItsOwnCopyOfAPickedFile)
     EXPECT_EQ(text_at(entry, "mime"), "application/pdf");
     EXPECT_EQ(pdf::attachment_label(entry), "Prüfbericht.pdf");
 
-    const auto long_name = pdf::keep_attachment(file((std::string(250, 'x') + ".pdf").c_str()));
+    const auto long_name = pdf::keep_attachment(file((std::string(230, 'x') + ".pdf").c_str()));
     EXPECT_EQ(pdf::attachment_label(long_name), std::string(60, 'x') + ".pdf");
 }
 

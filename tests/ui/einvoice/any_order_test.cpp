@@ -616,7 +616,7 @@ TEST_F(AnyOrder, AllPlacesStateTheSameAmount)
         EXPECT_EQ(einvoice::map_document(stored).totals.gross->to_double(), RIGHT) << "e-invoice";
         EXPECT_EQ(exports::read_booked_amounts(stored, number).total.to_double(), RIGHT) << "booking batch";
         const auto listed = repository().list_invoices_for_archive({.search = number});
-        EXPECT_EQ(listed.back().amount, RIGHT) << "list";
+        EXPECT_EQ(listed.back().gross, RIGHT) << "list";
     }
 }
 
