@@ -90,7 +90,7 @@ public:
             places.insert(places.end(), account->second.begin(), account->second.end());
         std::ranges::sort(places);
         places.erase(std::ranges::unique(places).begin(), places.end());
-        const auto discounts_of = find_day_of_discounts(payment, named, linked);
+        const auto day_of_discounts = find_day_of_discounts(payment, named, linked);
         const auto booked = parse_date(transaction.booking_date);
         std::ranges::stable_sort(
             places, {}, [&](size_t place) { return distance(candidates_[place].day, booked); });
@@ -103,7 +103,8 @@ public:
             const bool is_named = std::ranges::binary_search(named, place);
             auto asked_for = candidate.side;
             auto suggested = std::min(left,
-                is_named && discounts_of ? double(candidate.cents_on(*discounts_of)) / 100 : candidate.open);
+                is_named && day_of_discounts ? double(candidate.cents_on(*day_of_discounts)) / 100
+                                             : candidate.open);
             if (candidate.is_reminded_of(left))
                 asked_for.amount = suggested = left;
             auto match = score_match(payment, asked_for, is_named);
