@@ -33,8 +33,7 @@ struct Candidate {
     PaymentStatus status = PaymentStatus::open;
     std::vector<ReminderSum> reminders;
     std::optional<Date> day = {}; // of the document
-    std::string agent = {}; // who pays for the customer in his own name
-    std::string buyer = {}; // as the document calls him: he may have married since
+    std::vector<std::string> payers = {}; // the names of its customer and of his agent
     std::vector<sales::CashDiscount> cash_discounts = {};
 
     long long open_cents() const { return std::llround(open * 100); }
@@ -90,7 +89,7 @@ public:
             places.insert(places.end(), account->second.begin(), account->second.end());
         std::ranges::sort(places);
         places.erase(std::ranges::unique(places).begin(), places.end());
-        const auto discounts_of = find_day_of_discounts(payment, named, linked);
+        const auto day_of_discounts = find_day_of_discounts(payment, named, linked);
         const auto booked = parse_date(transaction.booking_date);
         std::ranges::stable_sort(
             places, {}, [&](size_t place) { return distance(candidates_[place].day, booked); });
@@ -103,7 +102,8 @@ public:
             const bool is_named = std::ranges::binary_search(named, place);
             auto asked_for = candidate.side;
             auto suggested = std::min(left,
-                is_named && discounts_of ? double(candidate.cents_on(*discounts_of)) / 100 : candidate.open);
+                is_named && day_of_discounts ? double(candidate.cents_on(*day_of_discounts)) / 100
+                                             : candidate.open);
             if (candidate.is_reminded_of(left))
                 asked_for.amount = suggested = left;
             auto match = score_match(payment, asked_for, is_named);
@@ -216,8 +216,8 @@ private:
         });
     }
 
-    // Known by his account, or by his name, today's or then, or his agent's, whatever the sum. Whoever pays
-    // for somebody else, as insurers do, names him.
+    // Known by his account or by one of his names, whatever the sum. Whoever pays for somebody else, as
+    // insurers do, names him.
     static bool has_sent(const Candidate& candidate, const TransactionRow& transaction)
     {
         const auto& [amount, currency, iban, payer] = side_of(transaction);
@@ -225,8 +225,8 @@ private:
             return is_similar_name(payer, name) || mentions(payer, name)
                 || mentions(transaction.purpose, name);
         };
-        return (!iban.empty() && iban == candidate.side.iban) || is_known_as(candidate.side.name)
-            || is_known_as(candidate.buyer) || is_known_as(candidate.agent);
+        return (!iban.empty() && iban == candidate.side.iban)
+            || std::ranges::any_of(candidate.payers, is_known_as);
     }
 
     const char* target_type_;
@@ -259,7 +259,7 @@ std::unordered_map<long long, std::set<std::string>> linked_documents(
 struct Contact {
     std::string iban;
     std::string name;
-    std::string agent = {};
+    std::vector<std::string> payers = {}; // his names, former ones too, and his agent's
 };
 using Contacts = std::unordered_map<std::string, Contact>; // by number
 
@@ -278,8 +278,8 @@ Contacts read_customers(const database::SQLiteStore& store)
 {
     Contacts contacts;
     for (const auto& customer : parties::Customers(store).list_customers())
-        contacts[customer.customer_number]
-            = {normalize_bank_match_iban(customer.bank_iban), customer.name, agent_of(customer)};
+        contacts[customer.customer_number] = {normalize_bank_match_iban(customer.bank_iban), customer.name,
+            split(join({customer.name, customer.former.names, agent_of(customer)}, "\n"), "\n")};
     return contacts;
 }
 
@@ -309,13 +309,14 @@ Pool open_invoices(
         filter.status = {open, partial, overdue};
         for (auto& item : OpenItems(store, repository).list(filter)) {
             auto contact = contact_of(customers, item.customer_number, item.customer);
+            contact.payers.push_back(std::move(item.customer));
             const bool is_partial = item.payment.paid > Decimal::from_cents(1);
             auto reminded = std::move(reminders[item.id]);
             pool.add({{item.payment.due.to_double(), to_upper(trimmed(item.currency)),
                           std::move(contact.iban), std::move(contact.name)},
                 std::move(item.id), std::move(item.number), {}, item.payment.open().to_double(),
                 is_partial ? partial : open, std::move(reminded), parse_date(item.date),
-                std::move(contact.agent), std::move(item.customer), std::move(item.cash_discounts)});
+                std::move(contact.payers), std::move(item.cash_discounts)});
         }
     } catch (const std::exception& error) {
         LOG.error("Offene Rechnungen für den Abgleich nicht gelesen: {}", error.what());

@@ -215,13 +215,15 @@ TEST_F(Matching, FindsThePaymentOfWhoNamesNoNumber)
 TEST_F(Matching, KnowsWhoHasPaidByEachOfHisNames)
 {
     save(invoice("RE-2026-0001", 119)); // of "Müller & Söhne"
-    parties::Customers(store_).upsert_customer({.customer_number = "K-7", .name = "André Schulz"});
+    for (const auto* name : {"Lena Voß", "André Schulz"})
+        parties::Customers(store_).upsert_customer({.customer_number = "K-7", .name = name});
     struct {
         const char* what;
         const char *payer, *purpose;
         bool found;
     } const cases[] = {{"his account with his wife", "ANDRE U. EVA SCHULZ", "Wartung", true},
-        {"his former name", "MUELLER", "Wartung", true},
+        {"his name on the invoice", "MUELLER", "Wartung", true},
+        {"his name before", "LENA VOSS", "Wartung", true},
         {"an insurer", "Alpha Versicherung AG", "Schaden 4712 SCHULZ, ANDRE", true},
         {"an insurer, for another one", "Alpha Versicherung AG", "Schaden 4712 Andre Schulze", false},
         {"a namesake", "Eva Schulz", "Wartung", false}};
