@@ -122,7 +122,7 @@ bool has_house_number(const std::string& street)
     return words.size() > 1 && !words.back().empty() && is_digit(words.back().front());
 }
 
-// "Müller" and "Hans Mueller", "Anna Schmitt" and "Anna Schmidt", "Meier GmbH" and "Meier GmbH & Co. KG", but
+// "Müller" and "Hans Mueller", "Anna Schmitt" and "A. Schmidt", "Meier GmbH" and "Meier GmbH & Co. KG", but
 // not "Weg 1" and "Weg 12".
 bool may_be_one_name(const std::string& one, const std::string& other)
 {
@@ -134,8 +134,18 @@ bool may_be_one_name(const std::string& one, const std::string& other)
         words.erase("");
         return words;
     };
+    const auto is_initial = [](const std::string& word, const std::string& name) {
+        return word.size() == 1 && !is_digit(word.front()) && name.starts_with(word);
+    };
+    const auto has_all = [&](const std::set<std::string>& name, const std::set<std::string>& words) {
+        return std::ranges::all_of(words, [&](const std::string& word) {
+            return std::ranges::any_of(name, [&](const std::string& each) {
+                return each == word || is_initial(each, word) || is_initial(word, each);
+            });
+        });
+    };
     const auto a = words_of(one), b = words_of(other);
-    return std::ranges::includes(a, b) || std::ranges::includes(b, a);
+    return has_all(a, b) || has_all(b, a);
 }
 
 // Two lists may both count from 1. Who was only renamed has kept his address, telephone number or VAT id.

@@ -100,14 +100,33 @@ std::string with_line(const std::string& lines, const std::string& former, const
     return is_new ? trimmed(lines + "\n" + former) : lines;
 }
 
+// How many of e-mail, telephone and VAT id are the same, of those that both have.
+struct Reached {
+    int alike = 0;
+    int otherwise = 0;
+};
+
+Reached compare_reach(const PartyKey& a, const PartyKey& b)
+{
+    Reached reached;
+    for (const auto member : {&PartyKey::email, &PartyKey::phone, &PartyKey::vat_id}) {
+        const auto one = letters_and_digits(a.*member), other = letters_and_digits(b.*member);
+        if (!one.empty() && !other.empty())
+            ++(one == other ? reached.alike : reached.otherwise);
+    }
+    return reached;
+}
+
 // What documents say of him since he is stored otherwise than `before`.
 Json former_values(const Customer& before, const Customer& customer)
 {
     const auto was = key_of(before), is = key_of(customer);
-    // A number may go to somebody else, whose documents those of the former one are not.
+    const auto reached = compare_reach(is, was);
+    // A number may go to somebody else, whose documents those of the former one are not. Who marries and
+    // moves keeps something.
     const bool is_another = !is.number.empty() && is.number == was.number
-        && !equals_ignoring_case(is.name, was.name) && !is_same_address(is, was)
-        && is_reached_alike(is, was) == false;
+        && !equals_ignoring_case(is.name, was.name) && !is_same_address(is, was) && reached.alike == 0
+        && reached.otherwise > 0;
     if (is_another)
         return {{"former_numbers", nullptr}, {"former_names", nullptr}, {"former_addresses", nullptr}};
     const auto& [numbers, names, addresses] = before.former;
@@ -211,16 +230,8 @@ bool is_same_address(const PartyKey& a, const PartyKey& b)
 
 std::optional<bool> is_reached_alike(const PartyKey& a, const PartyKey& b)
 {
-    std::optional<bool> is_alike;
-    for (const auto member : {&PartyKey::email, &PartyKey::phone, &PartyKey::vat_id}) {
-        const auto one = letters_and_digits(a.*member), other = letters_and_digits(b.*member);
-        if (one.empty() || other.empty())
-            continue;
-        if (one != other)
-            return false;
-        is_alike = true;
-    }
-    return is_alike;
+    const auto reached = compare_reach(a, b);
+    return reached.alike + reached.otherwise == 0 ? std::nullopt : std::optional(reached.otherwise == 0);
 }
 
 std::vector<Customer> read_customers(SQLite::Database& db, const std::vector<std::string>& customer_numbers)

@@ -27,6 +27,9 @@ void rename_path(const std::filesystem::path& from, const std::filesystem::path&
 
 void copy_file_with_time(const std::filesystem::path& source, const std::filesystem::path& target)
 {
+    if (std::error_code unknown; std::filesystem::equivalent(source, target, unknown)) // it would be emptied
+        throw std::filesystem::filesystem_error(
+            "cannot copy onto itself", source, make_error_code(std::errc::file_exists));
     std::ifstream from(source, std::ios::binary);
     if (!from)
         fail_to_read(source);

@@ -174,7 +174,7 @@ void make_pdf(
 {
     auto made = internal, copy = exported;
     made += ".new";
-    copy += ".new";
+    copy += ".copy"; // the user may have chosen the program's folder
     pdf::print_html({html}, made);
     try {
         platform::copy_file_with_time(made, copy);

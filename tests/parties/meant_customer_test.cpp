@@ -71,6 +71,21 @@ TEST_F(MeantCustomer, KeepsHisDocumentsWhenHisNumberGoesToAnother)
     EXPECT_EQ(meant(former_otto), "");
 }
 
+TEST_F(MeantCustomer, MayMarryMoveAndChangeHerMailAtOnce)
+{
+    auto eva = add({.customer_number = "K-1",
+        .name = "Eva Lang",
+        .street = "Weg 1",
+        .email = "eva@lang.example",
+        .phone = "0731 55"});
+    const auto document = document_for(eva);
+    eva.name = "Eva Voß";
+    eva.street = "Kai 7";
+    eva.email = "eva@voss.example";
+    customers_.upsert_customer(eva);
+    EXPECT_EQ(meant(document), eva.id) << "her telephone is the same";
+}
+
 TEST_F(MeantCustomer, IsNotTakenForHisFatherNorForAnotherOffice)
 {
     struct Pair {

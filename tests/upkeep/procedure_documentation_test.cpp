@@ -46,6 +46,10 @@ TEST(ProcedureDocumentation, BecomesAPdf)
     EXPECT_THAT(
         from_path(result.exported_pdf_path.filename()), StartsWith("verfahrensdokumentation_unternehmen_"));
     EXPECT_THAT(test::read_text(result.exported_pdf_path), StartsWith("%PDF"));
+    // Into the program's own folder, too.
+    const auto own = VerfahrensdokuService().generate_documentation(
+        "PDF", {}, from_path(result.internal_pdf_path.parent_path()));
+    EXPECT_THAT(test::read_text(own.exported_pdf_path), StartsWith("%PDF"));
 }
 
 TEST(MarkdownToHtml, KnowsHeadingsListsAndBoldText)

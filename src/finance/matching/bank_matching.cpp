@@ -89,7 +89,7 @@ public:
             places.insert(places.end(), account->second.begin(), account->second.end());
         std::ranges::sort(places);
         places.erase(std::ranges::unique(places).begin(), places.end());
-        const auto day_of_discounts = find_day_of_discounts(payment, named, linked);
+        const auto discounts = find_discounts(payment, named, linked);
         const auto booked = parse_date(transaction.booking_date);
         std::ranges::stable_sort(
             places, {}, [&](size_t place) { return distance(candidates_[place].day, booked); });
@@ -101,9 +101,10 @@ public:
                 continue;
             const bool is_named = std::ranges::binary_search(named, place);
             auto asked_for = candidate.side;
-            auto suggested = std::min(left,
-                is_named && day_of_discounts ? double(candidate.cents_on(*day_of_discounts)) / 100
-                                             : candidate.open);
+            const auto asked = is_named && discounts
+                ? double(candidate.cents_on(discounts->day) + discounts->more) / 100
+                : candidate.open;
+            auto suggested = std::min(left, asked);
             if (candidate.is_reminded_of(left))
                 asked_for.amount = suggested = left;
             auto match = score_match(payment, asked_for, is_named);
@@ -174,7 +175,11 @@ public:
 private:
     // Whoever pays many invoices at once takes the discount of each that still offers one: else the last card
     // would lack them all. The day is the one on which they ask for just what he has paid.
-    std::optional<Date> find_day_of_discounts(
+    struct Discounts {
+        Date day;
+        long long more = 0; // a cent for one after the other, where he has rounded their sum
+    };
+    std::optional<Discounts> find_discounts(
         const MatchSide& payment, std::span<const size_t> named, const std::set<std::string>& linked) const
     {
         std::vector<const Candidate*> paid;
@@ -188,11 +193,11 @@ private:
                         last_days.insert(add_days(*candidate.day, discount.days));
             }
         for (const auto day : last_days) {
-            auto missing = -std::llround(payment.amount * 100);
+            auto more = std::llround(payment.amount * 100);
             for (const auto* candidate : paid)
-                missing += candidate->cents_on(day);
-            if (std::abs(missing) <= std::ssize(paid)) // each is rounded
-                return day;
+                more -= candidate->cents_on(day);
+            if (std::abs(more) <= std::ssize(paid)) // each is rounded
+                return Discounts{day, std::clamp(more, -1LL, 1LL)};
         }
         return std::nullopt;
     }
@@ -277,9 +282,13 @@ std::string agent_of(const parties::Customer& customer)
 Contacts read_customers(const database::SQLiteStore& store)
 {
     Contacts contacts;
-    for (const auto& customer : parties::Customers(store).list_customers())
-        contacts[customer.customer_number] = {normalize_bank_match_iban(customer.bank_iban), customer.name,
+    for (const auto& customer : parties::Customers(store).list_customers()) {
+        const Contact contact{normalize_bank_match_iban(customer.bank_iban), customer.name,
             split(join({customer.name, customer.former.names, agent_of(customer)}, "\n"), "\n")};
+        contacts[customer.customer_number] = contact;
+        for (const auto& number : split(customer.former.numbers, "\n")) // older invoices still have it
+            contacts.try_emplace(number, contact);
+    }
     return contacts;
 }
 

@@ -368,6 +368,30 @@ TEST_F(Matching, WhoPaysManyTakesTheDiscountThatEachStillOffers)
         EXPECT_EQ(status(number), "PAID") << number;
 }
 
+// Some take their discount off the whole sum: it is a few cents beside that of each.
+TEST_F(Matching, EachInvoiceBearsACentOfWhatADiscountOnTheirSumWasRounded)
+{
+    for (const auto& [gross, paid] : {std::pair(10.17, 59.19), {10.15, 59.07}}) {
+        std::string names;
+        for (const char end : std::string("123456")) {
+            auto each = invoice(std::string("RE-2026-000") + end, gross);
+            each["payment"]["terms_text"] = "#SKONTO#TAGE=21#PROZENT=3.00#";
+            save(each);
+            names += text_at(each, "invoice.number") + " ";
+        }
+        const auto payment = book(paid, purpose(names.c_str()));
+        for (int taken = 0; taken < 6; ++taken) {
+            const auto first = proposals().at(payment).front();
+            BankLinks(store_).create_bank_tx_link(
+                payment, first.invoice_id, first.suggested_allocation_amount);
+        }
+        for (const char end : std::string("123456"))
+            EXPECT_EQ(status((std::string("RE-2026-000") + end).c_str()), "PAID") << paid << " " << end;
+        run("DELETE FROM bank_tx_links");
+        run("DELETE FROM bank_transactions");
+    }
+}
+
 TEST_F(Matching, TakesWhatAReminderAskedForWhole)
 {
     save(invoice("RE-2026-0001", 119));
@@ -384,8 +408,9 @@ TEST_F(Matching, TakesWhatAReminderAskedForWhole)
 
 TEST_F(Matching, KnowsThePayerByHisAccount)
 {
-    parties::Customers(store_).upsert_customer(
-        {.customer_number = "K-7", .name = "Müller", .bank_iban = "DE02 1203 0000 0000 2020 51"});
+    parties::Customer payer{
+        .customer_number = "K-7", .name = "Müller", .bank_iban = "DE02 1203 0000 0000 2020 51"};
+    payer.id = parties::Customers(store_).upsert_customer(payer);
     save(invoice("RE-2026-0001", 119));
     const auto known = book(119, {{"purpose", "Danke"}, {"counterparty_iban", "DE02120300000000202051"}});
     const auto unknown = book(119, {{"purpose", "Danke"}});
@@ -393,6 +418,10 @@ TEST_F(Matching, KnowsThePayerByHisAccount)
     ASSERT_TRUE(found.contains(known));
     EXPECT_EQ(found.at(known)[0].confidence, 60);
     EXPECT_FALSE(found.contains(unknown));
+
+    payer.customer_number = "K-8";
+    parties::Customers(store_).upsert_customer(payer);
+    EXPECT_TRUE(proposals().contains(known)) << "the invoice has his former number";
 }
 
 TEST_F(Matching, ProposesReceivedDocumentsForMoneyPaid)

@@ -50,6 +50,17 @@ TEST(FileCopy, OnAFullDiskIsWholeOrNotThere)
     });
 }
 
+TEST(FileCopy, OntoItselfLeavesItWhole)
+{
+    const test::TemporaryAppData data;
+    const auto photo = data.scratch() / "1.jpg", link = data.scratch() / "link.jpg";
+    test::write_text(photo, "x");
+    std::filesystem::create_symlink(photo, link);
+    for (const auto& target : {photo, link})
+        EXPECT_THROW(platform::copy_file_with_time(photo, target), std::system_error);
+    EXPECT_EQ(test::read_text(photo), "x");
+}
+
 TEST(CommonFiles, SayWhetherItWorked)
 {
     const test::TemporaryAppData data;
