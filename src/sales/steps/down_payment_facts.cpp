@@ -2,6 +2,8 @@
 #include "sales/document/lifecycle.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
+#include "sales/store/sales_repository.h"
+#include "sales/worth/payment_means.h"
 #include "sales/worth/preceding.h"
 #include "sales/worth/settlement.h"
 
@@ -137,6 +139,13 @@ std::string deducted_too_little(const InvoiceAmongOthers& all, Place chain, long
             money(asked, row.currency));
 }
 
+// Whoever pays in cash has paid, and seldom enters it.
+bool is_paid_in_cash(const InvoiceAmongOthers& all, Place place)
+{
+    const auto invoice = all.repository.load_document(DocumentType::INVOICE, all.rows[place].id);
+    return invoice && document_payment_means(*invoice) == "10";
+}
+
 // It takes off what was asked for, paid or not.
 std::string gives_back_unpaid(const InvoiceAmongOthers& all, const std::map<Place, long long>& deducted)
 {
@@ -148,7 +157,8 @@ std::string gives_back_unpaid(const InvoiceAmongOthers& all, const std::map<Plac
     for (const auto& [chain, cents] : deducted) {
         long long open = 0;
         for (const auto place : all.chains.members(chain))
-            if (all.rows[place].status != DocumentStatus::ARCHIVED) // as paid
+            if (all.rows[place].status != DocumentStatus::ARCHIVED // as paid
+                && !(worths[place].open() > 0 && is_paid_in_cash(all, place)))
                 open += worths[place].open();
         unpaid += std::clamp(open, 0LL, cents);
     }

@@ -63,9 +63,13 @@ Documents delivered_parts(const InvoiceAmongOthers& all, const std::vector<Bille
     long long paid = 0;
     for (const auto cents : all.deducted_without_number(all.own))
         paid += cents;
+    double taken_off = 0; // by a position, without VAT
+    for (const Json& line : list_at(all.invoice, "lines"))
+        taken_off += std::max(0.0, -number_at(line, "net_amount"));
     Documents delivered;
     for (const auto& [place, invoice] : parts)
-        if (all.chains.members(place).size() == 1 && all.sum_of(place) > paid)
+        if (all.chains.members(place).size() == 1 && all.sum_of(place) > paid
+            && number_at(invoice, "amounts.tax_exclusive") - taken_off > 0.01)
             delivered.emplace_back(invoice);
     return delivered;
 }

@@ -27,20 +27,22 @@ double charged(const Json& invoice, const Json& position, bool at_its_price)
 }
 
 // A complete correction repeats what stays as it was. Who takes back what he doesn't charge in it, or asks
-// for little and for none of the former positions, has written the difference only.
+// for little and leaves out positions though none of the others has stayed, has written the difference only.
 bool is_difference(const Json& correction, const Json& former)
 {
     const auto& lines = list_at(correction, "lines");
     const auto is_taken_back = [&](const Json& line) {
         return charged(correction, line, true) < 0 && charged(former, line, true) > 0;
     };
-    const auto is_repeated = [&](const Json& line) {
-        return charged(correction, line, false) > 0 && charged(former, line, false) > 0;
+    const auto has_stayed = [&](const Json& line) {
+        return charged(correction, line, true) > 0 && charged(former, line, true) > 0;
     };
+    const auto is_missing = [&](const Json& line) { return charged(correction, line, false) == 0; };
     constexpr const char* TOTAL = "amounts.total_gross";
     return std::ranges::any_of(lines, is_taken_back)
         || (2 * number_at(correction, TOTAL) < number_at(former, TOTAL)
-            && std::ranges::none_of(lines, is_repeated));
+            && std::ranges::none_of(lines, has_stayed)
+            && std::ranges::any_of(list_at(former, "lines"), is_missing));
 }
 
 // As if it were issued now.

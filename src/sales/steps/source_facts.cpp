@@ -53,6 +53,24 @@ std::set<double> sums_in_money(const Json& document, const Adjustment& adjustmen
     return sums;
 }
 
+// Discounts and surcharges may be shared out between its parts.
+double sum_of_positions(const Json& document)
+{
+    const auto& amounts = object_at(document, "amounts");
+    return number_at(amounts, "tax_exclusive") + number_at(amounts, "allowance_total")
+        - number_at(amounts, "charge_total");
+}
+
+// Who confirms more than he has offered has written his confirmation anew, or gets the order once more.
+bool is_confirmed_anew(const Json& offer, const Json& confirmation, const Documents& others)
+{
+    constexpr double ROUNDING = 0.005;
+    auto confirmed = sum_of_positions(confirmation);
+    for (const Json& other : others)
+        confirmed += sum_of_positions(other);
+    return confirmed > sum_of_positions(offer) + ROUNDING;
+}
+
 }
 
 std::string fault_of_source(const Json& source)
@@ -117,7 +135,11 @@ Facts confirmation_facts(const SalesRepository& repository, const Json& confirma
                 standing.push_back(std::move(*other));
     const Documents others(standing.begin(), standing.end());
     auto facts = positions_asked_twice(*offer, confirmation, others);
-    std::ranges::copy(adjusted_twice(*offer, confirmation, others), std::back_inserter(facts));
+    if (!facts.empty() || !is_confirmed_anew(*offer, confirmation, others))
+        std::ranges::copy(adjusted_twice(*offer, confirmation, others), std::back_inserter(facts));
+    if (!facts.empty())
+        facts.push_back("Ersetzt diese Auftragsbestätigung eine frühere, setzen Sie die frühere bitte auf "
+                        "„Storniert“, und lassen Sie diese hier, wie sie ist.");
     if (auto fault = fault_of_source(*offer); !fault.empty())
         facts.insert(facts.begin(), std::move(fault));
     return facts;

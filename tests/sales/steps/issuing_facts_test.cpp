@@ -418,6 +418,7 @@ TEST_F(IssuingFacts, ADifferenceReplacesNoInvoiceWithoutAWord)
         {"another colour", {position("Stuhl", -1, 100), position("Stuhl", 1, 100)}, "0,00"},
         {"all of them", {position("Stuhl", -6, 100), position("Sessel", 6, 250)}, "900,00"},
         {"what was forgotten", {position("Lieferung", 1, 80)}, "80,00"},
+        {"the wrong price alone", {position("Stuhl", 6, 90)}, "540,00"},
         {"complete: wrong prices", {position("Stuhl", 6, 10), position("Tisch", 1, 70)}, ""},
         {"complete: most has come back", {position("Stuhl", 1, 100)}, ""},
         {"complete: and says so",
@@ -541,6 +542,11 @@ TEST_F(IssuingFacts, WhoOwesADownPaymentGetsNothingBack)
         AllOf(HasSubstr("gibt dem Kunden 300,00 EUR"), HasSubstr("sind noch 1.000,00 EUR offen")));
     change_status(repository_, {"INVOICE", "AR-1", "FINAL", "ARCHIVED", {}});
     EXPECT_EQ(facts(last(700)), "") << "as paid";
+    auto at_the_counter = invoice("AR-2", 1000, "DOWN_PAYMENT");
+    at_the_counter.payment_method = "10 - Barzahlung";
+    issue(at_the_counter);
+    EXPECT_THAT(facts(deducting(invoice("SR-1", 700, "FINAL_INVOICE"), {{"1000", "AR-2"}})),
+        Not(HasSubstr("gibt dem Kunden")));
 
     issue(invoice("RE-1", 620)); // a rent with its advance
     EXPECT_THAT(facts(deducting(invoice("SR-2", 100, "FINAL_INVOICE"), {{"120", "RE-1"}})),

@@ -47,9 +47,10 @@ protected:
         set_path(document, "invoice.service_date", to_iso(today()));
         return document;
     }
-    static Json part(const Json& order, const char* number, double weeks, const char* service_date = "")
+    static Json part(const Json& order, const char* number, double weeks, const char* service_date = "",
+        const char* type = "INVOICE")
     {
-        auto invoice = next(order, "INVOICE", number);
+        auto invoice = next(order, type, number);
         const auto contents = paper("INVOICE", weeks, list_at(invoice, "allowances"));
         for (const auto* key : {"lines", "amounts", "allowances"})
             invoice[key] = contents[key];
@@ -178,6 +179,9 @@ TEST_F(Furniture, WhatWasDeliveredBeforeIsBilledOnce)
         last["prepayments"] = {{{"invoice_reference", number}, {"amount_gross", 349}, {"amount_tax", 0}}};
         EXPECT_THAT(facts(last), Not(HasSubstr("Hier steht wieder"))) << "all, less what was paid";
     }
+    EXPECT_EQ(
+        facts(bill("RE-2", {{"Stuhl\nEiche", 3}, {"Tisch", 1}, {"Schrank", 9}, {"laut RE-1", -3.49}})), "")
+        << "the same by a position";
 }
 
 TEST_F(Furniture, WhoBillsByTheMonthRepeatsHisPositions)
@@ -223,11 +227,14 @@ TEST_F(OrderFacts, ADiscountInEurosIsGivenOnce)
 {
     const auto offer
         = store(paper("OFFER", 10, Json::array({test::item("amount", 50, "95", 0, "Z")})), "AN-1");
-    const auto first = store(next(offer, "OC", "AB-1"), "AB-1");
-    EXPECT_THAT(facts(next(offer, "OC", "AB-2")),
-        HasSubstr("Auftragsbestätigung AB-1 enthält schon denselben Rabatt von 50,00 EUR"));
-    store(part(first, "RE-1", 5), "RE-1");
-    EXPECT_THAT(facts(part(first, "RE-2", 4)), HasSubstr("Rechnung RE-1 enthält schon denselben Rabatt"));
+    const auto first = store(part(offer, "AB-1", 6, "", "OC"), "AB-1");
+    EXPECT_THAT(facts(part(offer, "AB-2", 4, "", "OC")),
+        AllOf(HasSubstr("Auftragsbestätigung AB-1 enthält schon denselben Rabatt von 50,00 EUR"),
+            HasSubstr("Ersetzt diese Auftragsbestätigung eine frühere")));
+    for (const double weeks : {5, 11})
+        EXPECT_EQ(facts(part(offer, "AB-2", weeks, "", "OC")), "") << "written anew";
+    store(part(first, "RE-1", 3), "RE-1");
+    EXPECT_THAT(facts(part(first, "RE-2", 2)), HasSubstr("Rechnung RE-1 enthält schon denselben Rabatt"));
     const auto shared_out = store(next(offer, "OC", "AB-2"), "AB-2");
     for (const auto* number : {"RE-3", "RE-4"}) {
         auto half = part(shared_out, number, 5);
