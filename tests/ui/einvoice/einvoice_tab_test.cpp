@@ -100,10 +100,10 @@ TEST_F(EInvoiceTabTest, ALetterAfterTheSaveChangesWhatWasSaved)
     editor_.document().change_form([](sales::EditorForm& form) { form.doc_number = "RE-1"; });
     enter_form();
     auto* purpose = field("payment_remittanceInfo");
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&window_));
-    purpose->setFocus();
     std::string said;
     for (const char letter : {'a', 'b', 'c'}) {
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window_)); // again, after a question
+        purpose->setFocus();
         QTest::keyClick(purpose, letter);
         said += ui::test::accept_messages([&] { QTest::keyClick(purpose, Qt::Key_S, Qt::ControlModifier); });
     }
