@@ -651,6 +651,8 @@ TEST(InvoiceWorth, ACreditPaysTheNextInvoiceOnce)
         {"corrected, paid without a link", "STANDARD", 0, "CORRECTION_INVOICE", 80, "B", 20, 0, 100},
         {"cancelled", "STANDARD", 100, "CANCELLATION_INVOICE", 100, "A", 100, 0, 0},
         {"cancelled, paid without a link", "STANDARD", 0, "CANCELLATION_INVOICE", 100, "B", 100, 0, 0},
+        {"a down payment, cancelled and paid without a link", "DOWN_PAYMENT", 0, "CANCELLATION_INVOICE", 100,
+            "A", 100, 0, 0},
         {"final, below the down payment", "DOWN_PAYMENT", 100, "FINAL_INVOICE", 60, "B", 40, 0, 0},
     };
     for (const auto& [what, variant, paid, then, total, credit, deducted, advance, open] : cases) {
