@@ -313,6 +313,7 @@ TEST_F(ContactImportTest, NamesWhoseNumberSomebodyElseHasInTheList)
         {"Otto Berger;;;", "Eva Löb;Weg 7;04109;Leipzig", true, "eva@loeb.example;0341 / 815"},
         {"Otto Berger;Tor 1;01067;Dresden", "Eva Löb;;;", false, "eva@loeb.example;0351 / 47-11"},
         {"Otto Berger;Tor 1;01067;Dresden", "Eva Löb;;;", false, "eva@loeb.example;"},
+        {"Otto Berger;Tor 1;01067;Dresden", "O. Berger;;;", false, "otto@neu.example;0341 / 815"},
     };
     for (const auto& [stored, listed, is_other, reached_by] : cases) {
         const auto parts = split(stored, ";");
