@@ -10,6 +10,7 @@
 #include "foundation/program/bundle_pointer.h"
 #include "platform/file_lock.h"
 #include "support/app_data.h"
+#include "support/small_disk.h"
 
 #include <gtest/gtest.h>
 
@@ -137,6 +138,26 @@ TEST_F(PipelineTest, ABundleStaysReadyWhenTheDataFolderMoves)
     EXPECT_NO_THROW(verify_official_first_contract(resolve_official_first_context(bundle, artefacts)));
     EXPECT_NO_THROW(XmlSchema::load(SchemaOrder::load(artefacts, Syntax::UBL)->schema()));
     EXPECT_TRUE(find_style_sheet(artefacts, StyleSheet::html));
+}
+
+TEST_F(PipelineTest, AFullDiskLeavesTheFormerValidator)
+{
+    const auto bundle = app_data.scratch() / "bundle";
+    test::write_text(bundle / JAR, std::string(2 << 20, 'x'));
+    test::write_text(bundle / "configuration/scenarios.xml", "<scenarios/>");
+    const auto artefacts = app_data.scratch() / "artefacts";
+    const auto copy = [&] { materialize_validator(BundleFiles(bundle), artefacts, [](const auto&) {}); };
+    test::on_small_disk(artefacts, 3, [&] {
+        copy();
+        try {
+            copy();
+            ADD_FAILURE() << "there is no room for both";
+        } catch (const ValidatorError& error) {
+            EXPECT_NE(std::string(error.what()).find("ist kein Platz mehr."), std::string::npos);
+        }
+        EXPECT_TRUE(find_validator_set(artefacts));
+        EXPECT_EQ(std::distance(fs::directory_iterator(artefacts), {}), 1) << "the part stays";
+    });
 }
 
 TEST_F(PipelineTest, ARunNeedsABundleForItselfAlone)
