@@ -263,16 +263,19 @@ private:
     bool is_credit_note_ = false;
 };
 
-// Where both state a VAT id, it decides.
-bool is_own(const Party& party, const parties::Company& company)
+bool are_equal(const std::string& one, const std::string& other)
 {
-    const auto are_equal = [](const std::string& one, const std::string& other) {
-        const auto letters = letters_and_digits(one);
-        return !letters.empty() && letters == letters_and_digits(other);
-    };
+    const auto letters = letters_and_digits(one);
+    return !letters.empty() && letters == letters_and_digits(other);
+}
+
+// Where both state a VAT id, it decides.
+bool is_own(const Party& party, const parties::Company& company, bool name_tells)
+{
     if (!trimmed(party.vat_id).empty() && !trimmed(company.vat_id).empty())
         return are_equal(party.vat_id, company.vat_id);
-    return are_equal(party.tax_registration, company.tax_no) || are_equal(party.name, company.name);
+    return are_equal(party.tax_registration, company.tax_no)
+        || (name_tells && are_equal(party.name, company.name));
 }
 
 }
@@ -297,10 +300,14 @@ ReceivedInvoice read_invoice(const XmlDocument& document, const database::SQLite
 {
     auto received = read_invoice(document);
     const auto companies = parties::Companies(store).list_companies();
+    const Party& seller = received.invoice.seller;
+    const Party& buyer = received.invoice.buyer;
+    const bool are_namesakes = are_equal(seller.name, buyer.name);
     const auto is_mine = [&](const Party& party) {
-        return std::ranges::any_of(companies, [&](const auto& company) { return is_own(party, company); });
+        return std::ranges::any_of(
+            companies, [&](const auto& company) { return is_own(party, company, !are_namesakes); });
     };
-    received.is_own_sale = is_mine(received.invoice.seller) && !is_mine(received.invoice.buyer);
+    received.is_own_sale = is_mine(seller) && !is_mine(buyer);
     return received;
 }
 

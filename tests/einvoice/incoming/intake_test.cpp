@@ -9,6 +9,7 @@
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
+#include "foundation/text.h"
 #include "parties/companies.h"
 #include "parties/vendor_proposal.h"
 #include "sales/files/artifact_store.h"
@@ -161,6 +162,22 @@ TEST_F(IntakeTest, WhatACustomerHasWrittenForTheUserIsNoCost)
     EXPECT_EQ(number_at(document, "amount_payable"), -invoice.totals.due->to_double());
     EXPECT_EQ(vendor_of(read_invoice_file(file, *store_)).city, invoice.buyer.city);
     EXPECT_FALSE(is_sale_of("The buyer", invoice.buyer.vat_id)) << "between two of his own";
+}
+
+TEST_F(IntakeTest, FatherAndSonOfOneNameAreToldApartByTheirTaxNumbers)
+{
+    const auto original = sample("einvoices/factur-x/EN16931_Gutschrift.xml");
+    const auto invoice = read_invoice_file(original, *store_).invoice;
+    const auto file = data_.scratch() / "namesakes.xml";
+    test::write_text(file, replace_all(test::read_text(original), invoice.buyer.name, invoice.seller.name));
+    parties::Company own;
+    own.name = own.profile_name = invoice.seller.name;
+    for (const auto& [tax_no, is_sale] :
+        {std::pair(std::string("1/2/3"), false), {invoice.seller.tax_registration, true}}) {
+        own.tax_no = tax_no;
+        parties::Companies(*store_).upsert_company(own);
+        EXPECT_EQ(read_invoice_file(file, *store_).is_own_sale, is_sale) << tax_no;
+    }
 }
 
 TEST_F(IntakeTest, KnowsAnInvoiceThatWasSentBefore)
