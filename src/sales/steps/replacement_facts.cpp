@@ -37,7 +37,9 @@ bool is_difference(const Json& correction, const Json& former)
     const auto has_stayed = [&](const Json& line) {
         return charged(correction, line, true) > 0 && charged(former, line, true) > 0;
     };
-    const auto is_missing = [&](const Json& line) { return charged(correction, line, false) == 0; };
+    const auto is_missing = [&](const Json& line) {
+        return charged(correction, line, false) <= 0 && charged(former, line, false) > 0;
+    };
     constexpr const char* TOTAL = "amounts.total_gross";
     return std::ranges::any_of(lines, is_taken_back)
         || (2 * number_at(correction, TOTAL) < number_at(former, TOTAL)

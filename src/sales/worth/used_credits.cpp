@@ -70,13 +70,10 @@ private:
     // Whoever corrects or cancels an invoice changes nothing of what it was paid with.
     static long long as_before(Pair pair, long long cents, Known& all, const auto& read)
     {
-        const auto [entry, is_new] = all.try_emplace(pair);
-        auto& known = entry->second;
-        if (cents < 0)
-            return -std::min(-cents, known);
-        if (is_new || known > 0)
-            known = std::max(known, std::min(cents, read()));
-        return std::min(cents, known);
+        const auto [known, is_new] = all.try_emplace(pair);
+        if (is_new && cents > 0)
+            known->second = std::min(cents, read());
+        return std::clamp(cents, -known->second, known->second);
     }
 
     void find_credits(InvoiceEffect& effect)

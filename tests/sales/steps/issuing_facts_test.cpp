@@ -419,6 +419,8 @@ TEST_F(IssuingFacts, ADifferenceReplacesNoInvoiceWithoutAWord)
         {"all of them", {position("Stuhl", -6, 100), position("Sessel", 6, 250)}, "900,00"},
         {"what was forgotten", {position("Lieferung", 1, 80)}, "80,00"},
         {"the wrong price alone", {position("Stuhl", 6, 90)}, "540,00"},
+        {"a part of each price",
+            {position("Stuhl", -1, 50), position("Tisch", -1, 20), position("Sessel", 1, 80)}, "10,00"},
         {"complete: wrong prices", {position("Stuhl", 6, 10), position("Tisch", 1, 70)}, ""},
         {"complete: most has come back", {position("Stuhl", 1, 100)}, ""},
         {"complete: and says so",
