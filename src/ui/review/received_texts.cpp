@@ -349,9 +349,10 @@ ReceivedActions actions_for(const ReceivedDocument& document)
     if (document.id.empty())
         return {};
     const bool has_vendor = !document.known_vendor.empty();
+    const bool is_of_customer = document.invoice && document.invoice->is_own_sale;
     return {refusal_to_accept(document.record, document.gate).empty(),
         refusal_to_reject(document.record, document.gate).empty(), has_vendor,
-        !has_vendor && !trimmed(document.vendor.name).empty()};
+        !has_vendor && !is_of_customer && !trimmed(document.vendor.name).empty()};
 }
 
 }

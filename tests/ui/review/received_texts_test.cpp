@@ -58,6 +58,7 @@ TEST(ReceivedTexts, WhatComesBackIsNamedSo)
     EXPECT_EQ(value(invoice_sums(received), "Zahlbetrag:"), "119.00") << "a customer takes some back";
     received.invoice->gives_back = false;
     EXPECT_EQ(value(invoice_sums(received), "Sie erhalten:"), "119.00");
+    EXPECT_FALSE(actions_for(received).take_over_vendor) << "he is a customer";
 }
 
 TEST(ReceivedTexts, AnUncheckedPdfSaysWhatIsInIt)
