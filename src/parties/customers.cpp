@@ -278,6 +278,19 @@ std::optional<Customer> Customers::find_customer(const std::string& customer_num
     return first(read_customers(store_, "customer_number = ?", {customer_number}));
 }
 
+std::vector<std::string> Customers::list_numbers(const std::string& customer_number) const
+{
+    const auto number = trimmed(customer_number);
+    if (number.empty())
+        return {};
+    std::vector<std::string> numbers{number};
+    if (const auto customer = find_customer(number); customer && !customer->former.numbers.empty())
+        for (auto& former : split(customer->former.numbers, "\n"))
+            if (former != NO_NUMBER && !find_customer(former))
+                numbers.push_back(std::move(former));
+    return numbers;
+}
+
 std::optional<Customer> Customers::find_meant_customer(const PartyKey& key) const
 {
     auto db = store_.conn();

@@ -36,6 +36,8 @@ public:
 
     // Archived ones, too.
     std::optional<Customer> find_customer(const std::string& customer_number) const;
+    // His number and the former ones that nobody has today: older documents name him by those.
+    std::vector<std::string> list_numbers(const std::string& customer_number) const;
     // The one who is meant, archived or not; a key without number finds its row.
     std::optional<Customer> find_meant_customer(const PartyKey& key) const;
     // The same, as long as he isn't archived.

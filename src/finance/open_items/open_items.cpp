@@ -4,7 +4,7 @@
 #include "finance/bank/negligible.h"
 #include "finance/bank/reminder_sums.h"
 #include "foundation/text.h"
-#include "parties/party_list.h"
+#include "parties/customers.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/worth/preceding.h"
@@ -149,7 +149,12 @@ std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
     std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today)
 {
     const auto received = sales::read_money_received(store, invoices);
-    return list_open_items(received, std::move(invoices), filter, today);
+    auto items = list_open_items(received, std::move(invoices), filter, today);
+    if (const auto numbers = parties::Customers(store).list_numbers(filter.customer_number); !numbers.empty())
+        std::erase_if(items, [&](const OpenItem& item) {
+            return std::ranges::count(numbers, trimmed(item.customer_number)) == 0;
+        });
+    return items;
 }
 
 std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
@@ -157,7 +162,6 @@ std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
 {
     auto payments = payments_of(received, invoices, today);
     const auto search = to_lower(filter.search);
-    const auto customer_number = trimmed(filter.customer_number);
     std::vector<OpenItem> items;
     items.reserve(invoices.size());
     for (size_t place = 0; place < invoices.size(); ++place) {
@@ -166,8 +170,6 @@ std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
             continue;
         const auto status = payments[place].status;
         if (!filter.status.empty() && std::ranges::find(filter.status, status) == filter.status.end())
-            continue;
-        if (!customer_number.empty() && trimmed(row.customer_number) != customer_number)
             continue;
         if (!search.empty() && !contains(row.number, search) && !contains(row.customer, search))
             continue;

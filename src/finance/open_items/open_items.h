@@ -70,6 +70,7 @@ struct OpenItemFilter {
 // Among all invoices that are stored; they are used up.
 std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
     std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today);
+// Of all customers.
 std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
     std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today);
 

@@ -134,8 +134,9 @@ bool archive_filter_matches(const ArchiveRow& row, const ArchiveFilter& filter)
     if (!filter.customer.empty()
         && !contains_folded(row.customer + " " + row.customer_number, filter.customer))
         return false;
-    const auto customer_number = trimmed(filter.customer_number);
-    return customer_number.empty() || trimmed(row.customer_number) == customer_number;
+    const auto customer_number = trimmed(filter.customer_number), own = trimmed(row.customer_number);
+    return customer_number.empty() || own == customer_number
+        || std::ranges::count(filter.former_numbers, own) > 0;
 }
 
 }

@@ -62,6 +62,7 @@ struct ArchiveFilter {
     std::string search; // in number and customer
     std::string customer; // in his name or number
     std::string customer_number;
+    std::vector<std::string> former_numbers = {}; // of that customer: older documents name him by them
     std::string date_from; // 2026-01-31
     std::string date_to;
 };

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "parties/customers.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
@@ -88,8 +89,12 @@ WorkflowTab::Listing WorkflowTab::read(sales::SalesRepository* repository, const
         return {stock, question.filter_revision, std::nullopt};
     if (!is_current)
         stock = std::make_shared<DocumentStock>(read_stock(*repository, store, cache));
+    auto filter = question.filter;
+    if (store)
+        filter.archive.former_numbers
+            = parties::Customers(*store).list_numbers(filter.archive.customer_number);
     return {stock, question.filter_revision,
-        build_rows(keep_fitting(stock->documents, question.filter), stock->marks, stock->invoices)};
+        build_rows(keep_fitting(stock->documents, filter), stock->marks, stock->invoices)};
 }
 
 WorkflowTab::WorkflowTab(AppContext& app, QWidget* parent)

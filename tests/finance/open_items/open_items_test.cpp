@@ -1,5 +1,6 @@
 #include "finance/open_items/open_items.h"
 
+#include "parties/customers.h"
 #include "support/finance_fixture.h"
 
 namespace orvedo::finance {
@@ -339,6 +340,12 @@ TEST_F(OpenItemsTest, FiltersNarrowTheList)
     EXPECT_EQ(found({.status = {PaymentStatus::open}}), "RE-2");
     EXPECT_EQ(found({.search = "übersee"}), "RE-2");
     EXPECT_EQ(found({.customer_number = " K-7 "}), "RE-1");
+    parties::Customers customers(store_);
+    customers.upsert_customer({.customer_number = "K-7", .name = "Müller"});
+    auto renumbered = customers.find_customer("K-7").value();
+    renumbered.customer_number = "K-9";
+    customers.upsert_customer(renumbered);
+    EXPECT_EQ(found({.customer_number = "K-9"}), "RE-1");
 }
 
 }
