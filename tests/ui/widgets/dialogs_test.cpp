@@ -289,7 +289,7 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
         QLineEdit proposed("Neumann", &save_as);
         proposed.selectAll();
         QTimer::singleShot(20, &save_as, [&] { type(save_as, 's'); });
-        QTimer::singleShot(400, &save_as, [&] {
+        QTimer::singleShot(700, &save_as, [&] {
             EXPECT_EQ(proposed.text(), "Neumann") << "nobody had read it";
             type(save_as, 'x');
             save_as.reject();

@@ -15,7 +15,7 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int PAUSE_MS = 300; // between two letters of one who does not look up
+constexpr int PAUSE_MS = 500; // no letter takes longer to one who does not look up
 
 // Nothing for what is no text field.
 QVariant text_in(const QWidget* field)
