@@ -76,10 +76,8 @@ bool holds_checkout(const RuntimeMode& mode)
 QString way_home(const RuntimeMode& mode)
 {
     return "\n\nLiegt die Team-Datenbank jetzt woanders, etwa auf einem neuen PC? Dann machen Sie ihren "
-           "Ordner "
-           "bitte wieder unter dem früheren Pfad erreichbar, mit demselben Laufwerksbuchstaben oder "
-           "denselben "
-           "Namen von PC und Freigabe:\n"
+           "Ordner bitte wieder unter dem früheren Pfad erreichbar, mit demselben Laufwerksbuchstaben oder "
+           "denselben Namen von PC und Freigabe:\n"
         + to_qt(mode.shared_db_path);
 }
 
