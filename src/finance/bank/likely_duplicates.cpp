@@ -21,8 +21,7 @@ struct Words {
     std::vector<std::string> names; // its words
     std::string account;
     bool has_iban = false;
-    bool is_plain
-        = false; // one text says it all, as in some MT940: the name stands anywhere in it, if at all
+    bool is_plain = false; // one text says it all, as in some MT940: the name stands in it, if at all
 };
 
 using DayAndCents = std::pair<std::string, long long>;

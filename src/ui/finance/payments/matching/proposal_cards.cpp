@@ -103,8 +103,10 @@ void ProposalCards::show_proposals(
         texts->setSpacing(GAP_SMALL);
         const auto asked = money_text(proposal.invoice_amount, currency);
         const auto taken = money_text(proposal.suggested_allocation_amount, currency);
-        texts->addWidget(
-            make_label(to_qt("Betrag: " + asked + (taken == asked ? "" : ", zugeordnet werden " + taken))));
+        auto* sum
+            = make_label(to_qt("Betrag: " + asked + (taken == asked ? "" : ", zugeordnet werden " + taken)));
+        sum->setWordWrap(true); // else it pushes the button out of a narrow card
+        texts->addWidget(sum);
         auto* reason = make_label(
             to_qt("Grund: " + finance::match_reasons_text(proposal.reason_codes)), TextRole::caption);
         reason->setWordWrap(true);
