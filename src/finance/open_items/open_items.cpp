@@ -6,6 +6,7 @@
 #include "foundation/text.h"
 #include "parties/customers.h"
 #include "sales/document/lifecycle.h"
+#include "sales/parties/known_customers.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/worth/preceding.h"
 
@@ -209,17 +210,24 @@ std::vector<OpenCredit> OpenItems::credits_beside(const OpenItem& item) const
     const auto payments = read_invoice_payments(store_, invoices);
     auto db = store_.conn();
     auto reminders = read_reminder_sums(db);
+    sales::KnownCustomers known(store_);
+    const auto* stored = known.find(customer.number, customer.name, Json::object());
+    // His credit may bear another number or name than the invoice, since he has got a new one.
+    const auto is_his = [&](const sales::ArchiveRow& row) {
+        return means_the_same({.number = trimmed(row.customer_number), .name = row.customer}, customer)
+            || (stored && known.find(row.customer_number, row.customer, Json::object()) == stored);
+    };
     std::vector<OpenCredit> credits;
     for (const auto& row : invoices) {
-        if (row.status != sales::DocumentStatus::FINAL
-            || !means_the_same({.number = trimmed(row.customer_number), .name = row.customer}, customer))
+        if (row.status != sales::DocumentStatus::FINAL)
             continue;
         const auto& payment = payments.at(row.id);
         const auto sum = payment.is_refund ? payment.open() : payment.paid - payment.due;
         const auto was_asked_for = [&](const ReminderSum& reminder) {
             return !payment.is_refund && reminder.charges >= sum.to_cents();
         };
-        if (!is_trifle(sum.to_cents()) && std::ranges::none_of(reminders[row.id], was_asked_for))
+        if (!is_trifle(sum.to_cents()) && std::ranges::none_of(reminders[row.id], was_asked_for)
+            && is_his(row))
             credits.push_back({row.number, row.currency, sum});
     }
     return credits;

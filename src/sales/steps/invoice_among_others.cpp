@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "parties/customers.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/invoice_claims.h"
@@ -32,10 +33,20 @@ std::set<std::string> made_from_order(const SalesRepository& repository, const J
     return ids;
 }
 
+std::vector<std::string> numbers_of_customer(const SalesRepository& repository, const std::string& number)
+{
+    if (!repository.use_db())
+        return {number};
+    const database::SQLiteStore store(
+        repository.db_path(), {.read_only = true, .shared_mode = repository.shared_mode()});
+    return parties::Customers(store).list_numbers(number);
+}
+
 }
 
 InvoiceAmongOthers::InvoiceAmongOthers(const SalesRepository& all, const Json& document)
     : repository(all), invoice(document), own(extract_archive_row(document, DocumentType::INVOICE)),
+      customer_numbers(numbers_of_customer(all, own.customer_number)),
       rows(all.list_invoices_for_archive_strict()), of_order(made_from_order(all, document))
 {
     if (const auto draft = std::ranges::find(rows, own.id, &ArchiveRow::id); draft != rows.end()) {
@@ -179,7 +190,7 @@ bool InvoiceAmongOthers::is_same_customer(const ArchiveRow& row) const
 {
     return own.customer_number.empty() || row.customer_number.empty()
         ? fold(own.customer) == fold(row.customer)
-        : own.customer_number == row.customer_number;
+        : std::ranges::count(customer_numbers, row.customer_number) > 0;
 }
 
 bool InvoiceAmongOthers::may_be_same_customer(const ArchiveRow& row) const

@@ -27,6 +27,7 @@ struct InvoiceAmongOthers {
     const SalesRepository& repository;
     const Json& invoice;
     ArchiveRow own;
+    std::vector<std::string> customer_numbers; // his former ones, too
     std::vector<ArchiveRow> rows; // all others
     InvoiceChains chains;
     InvoiceFinder issued;

@@ -225,10 +225,24 @@ TEST_F(OpenItemsTest, KnowsWhatTheCustomerMayHaveDeducted)
     pay("RE-3", 55);
     issue("RE-4", 49.6, "", "K-7");
     pay("RE-4", 50);
-    std::vector<std::string> credits;
-    for (const auto& [number, currency, sum] : items_.credits_beside(*items_.find("RE-1")))
-        credits.push_back(number + " " + sum.to_fixed(2));
-    EXPECT_THAT(credits, testing::UnorderedElementsAre("GS-1 23.80", "RE-2 50.00"));
+    const auto credits = [&] {
+        std::vector<std::string> credits;
+        for (const auto& [number, currency, sum] : items_.credits_beside(*items_.find("RE-1")))
+            credits.push_back(number + " " + sum.to_fixed(2));
+        return credits;
+    };
+    EXPECT_THAT(credits(), testing::UnorderedElementsAre("GS-1 23.80", "RE-2 50.00"));
+
+    parties::Customers customers(store_);
+    parties::Customer renumbered{.name = "Müller & Söhne"};
+    for (const auto* number : {"", "K-7", "K-9"}) {
+        renumbered.customer_number = number;
+        renumbered.id = customers.upsert_customer(renumbered);
+    }
+    issue("GS-5", 30, "CREDIT_NOTE", "K-9");
+    issue("GS-6", 40, "CREDIT_NOTE", "");
+    EXPECT_THAT(
+        credits(), testing::UnorderedElementsAre("GS-1 23.80", "RE-2 50.00", "GS-5 30.00", "GS-6 40.00"));
 }
 
 TEST_F(OpenItemsTest, WhoTookTheDiscountInTimeHasPaid)

@@ -154,8 +154,16 @@ TEST_F(IssuingFacts, AtHomeOnlyFirmsOweTheTax)
         EXPECT_EQ(facts(drywall("RE-1")), "");
         (parties_.buyer.*member).clear();
     }
+    const database::SQLiteStore store(repository_.db_path());
+    parties::Customers customers(store);
+    auto builder = parties_.buyer;
+    builder.customer_number = parties_.buyer.customer_number = "K-7";
+    builder.id = customers.upsert_customer(builder);
     issue(drywall("RE-1"));
     EXPECT_EQ(facts(drywall("RE-2")), "") << "once is enough";
+    builder.customer_number = parties_.buyer.customer_number = "K-9";
+    customers.upsert_customer(builder);
+    EXPECT_EQ(facts(drywall("RE-2")), "") << "he has got another number since";
     issue(naming(drywall("ST-1", "CANCELLATION_INVOICE"), "RE-1"));
     EXPECT_THAT(facts(drywall("RE-2")), HasSubstr("Ist er eine Privatperson")) << "RE-1 was wrong";
 }
