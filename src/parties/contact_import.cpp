@@ -1,5 +1,6 @@
 #include "parties/contact_import.h"
 
+#include "database/failure_text.h"
 #include "database/reuse_statements.h"
 #include "database/store_sql.h"
 #include "foundation/letters.h"
@@ -698,7 +699,7 @@ private:
     void fail(const ContactImportRowPlan& row, const std::exception& error)
     {
         LOG.error("Kontakte-Import: Persistenzfehler (row {}): {}", row.row_no, error.what());
-        result_.reasons.push_back(reason(row, error.what()));
+        result_.reasons.push_back(reason(row, database::describe_failure(error)));
         ++result_.failed;
     }
 

@@ -4,9 +4,11 @@
 #include "foundation/files/csv.h"
 #include "foundation/files/text_encoding.h"
 #include "foundation/files/xlsx_writer.h"
+#include "foundation/paths.h"
 #include "foundation/text.h"
 #include "parties/contact_columns.h"
 #include "platform/file.h"
+#include "support/small_disk.h"
 #include "support/store_fixture.h"
 
 #include <fmt/format.h>
@@ -15,7 +17,9 @@
 namespace orvedo::parties {
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 constexpr std::string_view CUSTOMER_HEADER
@@ -520,6 +524,15 @@ TEST_F(ContactImportTest, NamesTheRowsThatTheDatabaseRefuses)
     const ContactsImportService without_store(nullptr);
     auto preview = without_store.build_preview({.file_path = path});
     EXPECT_EQ(without_store.execute_import(preview, DuplicateStrategy::skip).failed, 3);
+
+    const auto folder = get_db_path().parent_path();
+    test::on_small_disk(folder, 2, [&] {
+        const ContactsImportService full(std::make_shared<database::SQLiteStore>(get_db_path()));
+        test::fill_disk(folder);
+        const auto refused = full.execute_import(preview, DuplicateStrategy::skip);
+        EXPECT_EQ(refused.failed, 3);
+        EXPECT_THAT(refused.reasons, Each(HasSubstr("Auf dem Laufwerk der Datenbank ist kein Platz mehr.")));
+    });
 }
 
 }

@@ -1,5 +1,6 @@
 #include "sales/steps/series_draft.h"
 
+#include "database/failure_text.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -246,8 +247,9 @@ SeriesDraft draft_from_series(
               "geht es mit der nächsten weiter."};
     } catch (const std::exception& error) {
         LOG.error("Serienlauf fehlgeschlagen: {}", error.what());
-        drafting.note_failure(error.what());
-        return {.message = fmt::format("Serienentwurf konnte nicht erstellt werden: {}", error.what())};
+        const auto reason = database::describe_failure(error);
+        drafting.note_failure(reason);
+        return {.message = "Serienentwurf konnte nicht erstellt werden: " + reason};
     }
 }
 

@@ -1,5 +1,6 @@
 #include "ui/workflow/series_dialog.h"
 
+#include "database/failure_text.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/settings/ui_texts.h"
@@ -172,7 +173,7 @@ void SeriesDialog::save()
         }
     } catch (const std::exception& error) {
         LOG.error("Serie nicht gespeichert: {}", error.what());
-        fail(error.what());
+        fail(database::describe_failure(error));
         return;
     }
     app_.notify("Serie gespeichert", Notice::ok);
