@@ -51,6 +51,7 @@ std::string normalized_accent(const std::string& text)
     return valid ? colour : std::string();
 }
 
+// Older versions left an empty file where the disk was full.
 void copy_missing(const fs::path& from, const fs::path& to, std::string_view extension)
 {
     std::error_code error;
@@ -59,7 +60,7 @@ void copy_missing(const fs::path& from, const fs::path& to, std::string_view ext
     fs::create_directories(to);
     for (const auto& entry : fs::directory_iterator(from)) {
         const auto target = to / entry.path().filename();
-        if (entry.path().extension() != extension || fs::exists(target))
+        if (entry.path().extension() != extension || (fs::exists(target) && !fs::is_empty(target)))
             continue;
         copy_file_atomic(entry.path(), target);
         LOG.info("Template kopiert: {} → AppData", from_path(target.filename()));

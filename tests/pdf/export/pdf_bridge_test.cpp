@@ -256,9 +256,12 @@ TEST(PdfSettings, CompletesTheUsersTemplates)
     EXPECT_EQ(choose_templates_dir(), get_resource_path("app/templates/pdf"));
     const auto own = data.root() / "data/templates/pdf";
     test::write_text(own / "invoice.html", "mine");
+    test::write_text(own / "dunning.html", ""); // as older versions have left it on a full disk
     EXPECT_EQ(choose_templates_dir(), own);
     EXPECT_EQ(test::read_text(own / "invoice.html"), "mine");
-    EXPECT_TRUE(std::filesystem::exists(own / "offer.html"));
+    for (const auto* lacking : {"offer.html", "dunning.html"})
+        EXPECT_EQ(test::read_text(own / lacking),
+            test::read_text(get_resource_path("app/templates/pdf") / lacking));
 }
 
 }
