@@ -131,7 +131,7 @@ void write_vendor(SQLite::Database& db, const Vendor& vendor, const Vendor* befo
     const auto row = vendor_row(vendor);
     const auto number = as_text(row["vendor_number"]);
     if (before)
-        update_row(db, "vendors", row, "vendor_number", number);
+        update_row(db, "vendors", row, "id", before->id);
     else
         insert_row(db, "vendors", row, Stamps::created_and_updated);
     append_journal(db, "vendors", number);

@@ -46,7 +46,7 @@ std::span<const TextField<Vendor>> vendor_fields();
 Json to_json(const Vendor& vendor);
 
 // For many vendors in one transaction of the caller. Each is stored with its row in the audit trail, in place
-// of the one that has its number: `before`, none for a free number.
+// of `before`, none for a new one.
 std::vector<Vendor> read_vendors(SQLite::Database& db, const std::vector<std::string>& vendor_numbers);
 void write_vendor(SQLite::Database& db, const Vendor& vendor, const Vendor* before);
 

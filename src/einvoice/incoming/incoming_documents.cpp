@@ -154,6 +154,12 @@ bool holds_files_of(const SQLiteStore& store)
     return std::filesystem::equivalent(store.db_path(), get_artifact_db_path(), error);
 }
 
+void renumber_vendor(SQLite::Database& db, const std::string& former, const std::string& number)
+{
+    if (!former.empty()) // those of nobody stay so
+        update_row(db, "incoming_documents", {{"vendor_number", number}}, "vendor_number", former);
+}
+
 std::string IncomingDocuments::upsert_incoming_document(const Json& document)
 {
     in_transaction(store_, [&](SQLite::Database& db) { write_document(db, document); });

@@ -14,6 +14,9 @@ std::filesystem::path drawing_folder(const std::string& document_id);
 // store.
 bool holds_files_of(const database::SQLiteStore& store);
 
+// In the transaction in which he gets another number: documents name their vendor by it.
+void renumber_vendor(SQLite::Database& db, const std::string& former, const std::string& number);
+
 struct IncomingFilter {
     std::vector<std::string> status;
     std::optional<std::string> vendor_number;

@@ -1,6 +1,7 @@
 #include "ui/contacts/contact_saving.h"
 
 #include "database/store_sql.h"
+#include "einvoice/incoming/incoming_documents.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 
@@ -50,6 +51,15 @@ Record keep_changes_of_others(const std::optional<Record>& stored, const Record*
     return stored && before ? parties::changes_on(*stored, *before, typed, fields_of(typed)) : typed;
 }
 
+// With another name or address he is a new one, and the former data were his template.
+bool is_same_vendor(const Vendor* before, const Vendor& vendor)
+{
+    return before
+        && (before->vendor_number == vendor.vendor_number
+            || (before->name == vendor.name && before->street == vendor.street
+                && before->city == vendor.city));
+}
+
 // A failed look for duplicates keeps nobody from saving.
 template <class Look>
 std::vector<std::string> look_for_duplicates(Look look)
@@ -92,9 +102,13 @@ std::string save_contact(const database::SQLiteStore& store, const Vendor* befor
 {
     return database::in_transaction(store, [&](SQLite::Database& db) -> std::string {
         const auto& number = vendor.vendor_number;
-        const auto stored = database::first(parties::read_vendors(db, {number}));
+        auto stored = database::first(parties::read_vendors(db, {number}));
         if (stored && !(before && before->vendor_number == number))
             return taken_by(number, stored->name, stored->is_deleted);
+        if (!stored && is_same_vendor(before, vendor)) {
+            stored = database::first(parties::read_vendors(db, {before->vendor_number}));
+            einvoice::renumber_vendor(db, before->vendor_number, number);
+        }
         parties::write_vendor(
             db, keep_changes_of_others(stored, before, vendor), stored ? &*stored : nullptr);
         return {};
@@ -125,14 +139,14 @@ std::vector<std::string> duplicate_reasons(
 }
 
 std::vector<std::string> duplicate_reasons(
-    const database::SQLiteStore& store, const Vendor*, const Vendor& vendor)
+    const database::SQLiteStore& store, const Vendor* before, const Vendor& vendor)
 {
     return look_for_duplicates([&] {
         return parties::Vendors(store).exists_similar_vendor({.name = vendor.name,
             .zip_code = vendor.postcode,
             .email = vendor.contact_email,
             .vat_id = vendor.vat_id,
-            .exclude_number = vendor.vendor_number});
+            .exclude_number = (is_same_vendor(before, vendor) ? *before : vendor).vendor_number});
     });
 }
 

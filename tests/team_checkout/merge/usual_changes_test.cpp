@@ -100,7 +100,7 @@ void fill(Desk& desk)
         .target_doc_type = "INVOICE",
         .target_doc_id = "RE-2"});
     einvoice::IncomingDocuments(desk.store)
-        .upsert_incoming_document({{"id", "in-1"}, {"invoice_number", "4711"}});
+        .upsert_incoming_document({{"id", "in-1"}, {"invoice_number", "4711"}, {"vendor_number", "L-1"}});
     einvoice::IncomingDocuments(desk.store).append_incoming_document_event("in-1", "validated", {});
     desk.run("INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at) VALUES ('a', 'in-1', "
              "'XML', 'x.xml', '')");
@@ -264,6 +264,12 @@ const Change CHANGES[] = {
             parties::Vendors(at.store).upsert_vendor(
                 {.vendor_number = "L-1", .name = "Papier", .city = "Stadt von " + at.name});
         }},
+    {"gibt dem Lieferanten eine andere Nummer",
+        [](Desk& at) {
+            at.run("UPDATE vendors SET vendor_number = 'L-50' WHERE vendor_number = 'L-1'");
+            auto db = at.store.conn();
+            einvoice::renumber_vendor(db, "L-1", "L-50");
+        }},
     {"legt einen Lieferanten an",
         [](Desk& at) {
             parties::Vendors(at.store).upsert_vendor({.vendor_number = "L-50", .name = "Neu " + at.name});
@@ -297,7 +303,8 @@ constexpr const char* BOOKS[] = {
     "SELECT 'Übergeben ' || doc_id || ' ' || export_id FROM datev_export_items",
     "SELECT 'Firma ' || name || ' ' || city FROM suppliers",
     "SELECT 'Datei ' || snapshot_id FROM artifacts WHERE snapshot_id = 'in-1'",
-    "SELECT 'Beleg ' || id || ' ' || coalesce(note, '') || status FROM incoming_documents",
+    "SELECT 'Beleg ' || id || ' ' || coalesce(note, '') || status || ' ' || vendor_number FROM "
+    "incoming_documents",
     "SELECT tx_fingerprint || ' → ' || target_id || ' ' || mapped_amount FROM bank_tx_links l"
     " JOIN bank_transactions t ON t.id = l.bank_transaction_id",
     "SELECT 'Buchung ' || tx_fingerprint FROM bank_transactions",

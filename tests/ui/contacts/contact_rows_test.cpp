@@ -189,8 +189,22 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
 
     const Vendor vendor{.vendor_number = "L1", .name = "Holz"};
     EXPECT_EQ(save_contact(store_, nullptr, vendor), "");
-    EXPECT_EQ(save_contact(store_, &vendor, Vendor{.vendor_number = "L1", .name = "Holz & Co"}), "");
+    EXPECT_EQ(
+        save_contact(store_, &vendor, {.vendor_number = "L1", .name = "Holz & Co", .vat_id = "DE1"}), "");
     EXPECT_THAT(save_contact(store_, nullptr, vendor), HasSubstr("„Holz & Co“"));
+
+    parties::Vendors vendors(store_);
+    einvoice::IncomingDocuments receipts(store_);
+    receipts.upsert_incoming_document({{"id", "d1"}, {"source_type", "PDF"}, {"vendor_number", "L1"}});
+    const auto listed = vendors.get_vendor_by_number("L1").value();
+    auto moved = listed;
+    moved.vendor_number = "70001";
+    EXPECT_TRUE(duplicate_reasons(store_, &listed, moved).empty());
+    EXPECT_EQ(save_contact(store_, &listed, moved), "");
+    EXPECT_EQ(vendors.list_vendors().size(), 1u);
+    EXPECT_EQ(text_at(*receipts.get_incoming_document("d1"), "vendor_number"), "70001");
+    EXPECT_EQ(save_contact(store_, &moved, Vendor{.vendor_number = "L1", .name = "Stahl"}), "");
+    EXPECT_EQ(vendors.list_vendors().size(), 2u) << "his data were a template";
 }
 
 TEST_F(ContactStoreTest, KeepsWhatColleaguesHaveChangedOfAContact)
