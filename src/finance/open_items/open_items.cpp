@@ -82,6 +82,31 @@ InvoicePayment payment_of(const sales::ArchiveRow& row, const sales::InvoiceWort
         worth.is_cancelled || worth.replaced_by, false, Decimal::from_cents(worth.claim)};
 }
 
+// A customer's: he may have had another number or name when they were written, or no number.
+class OwnInvoices {
+public:
+    OwnInvoices(const database::SQLiteStore& store, const parties::PartyKey& customer)
+        : known_(store), customer_(customer), stored_(find(customer.number, customer.name))
+    {
+    }
+
+    bool contain(const std::string& number, const std::string& name)
+    {
+        return means_the_same({.number = trimmed(number), .name = name}, customer_)
+            || (stored_ && find(number, name) == stored_);
+    }
+
+private:
+    const parties::Customer* find(const std::string& number, const std::string& name)
+    {
+        return known_.find(number, name, Json::object());
+    }
+
+    sales::KnownCustomers known_;
+    const parties::PartyKey& customer_;
+    const parties::Customer* stored_;
+};
+
 // What the invoices were worth before money went back on archived ones; nothing when none has.
 std::vector<sales::InvoiceWorth> worths_when_archived(
     const sales::MoneyReceived& received, std::span<const sales::ArchiveRow> invoices)
@@ -151,10 +176,11 @@ std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
 {
     const auto received = sales::read_money_received(store, invoices);
     auto items = list_open_items(received, std::move(invoices), filter, today);
-    if (const auto numbers = parties::Customers(store).list_numbers(filter.customer_number); !numbers.empty())
-        std::erase_if(items, [&](const OpenItem& item) {
-            return std::ranges::count(numbers, trimmed(item.customer_number)) == 0;
-        });
+    if (const parties::PartyKey customer{.number = trimmed(filter.customer_number)}; !customer.empty()) {
+        OwnInvoices own(store, customer);
+        std::erase_if(
+            items, [&](const OpenItem& item) { return !own.contain(item.customer_number, item.customer); });
+    }
     return items;
 }
 
@@ -210,13 +236,7 @@ std::vector<OpenCredit> OpenItems::credits_beside(const OpenItem& item) const
     const auto payments = read_invoice_payments(store_, invoices);
     auto db = store_.conn();
     auto reminders = read_reminder_sums(db);
-    sales::KnownCustomers known(store_);
-    const auto* stored = known.find(customer.number, customer.name, Json::object());
-    // His credit may bear another number or name than the invoice, since he has got a new one.
-    const auto is_his = [&](const sales::ArchiveRow& row) {
-        return means_the_same({.number = trimmed(row.customer_number), .name = row.customer}, customer)
-            || (stored && known.find(row.customer_number, row.customer, Json::object()) == stored);
-    };
+    OwnInvoices own(store_, customer);
     std::vector<OpenCredit> credits;
     for (const auto& row : invoices) {
         if (row.status != sales::DocumentStatus::FINAL)
@@ -227,7 +247,7 @@ std::vector<OpenCredit> OpenItems::credits_beside(const OpenItem& item) const
             return !payment.is_refund && reminder.charges >= sum.to_cents();
         };
         if (!is_trifle(sum.to_cents()) && std::ranges::none_of(reminders[row.id], was_asked_for)
-            && is_his(row))
+            && own.contain(row.customer_number, row.customer))
             credits.push_back({row.number, row.currency, sum});
     }
     return credits;

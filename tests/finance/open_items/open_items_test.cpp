@@ -360,6 +360,10 @@ TEST_F(OpenItemsTest, FiltersNarrowTheList)
     renumbered.customer_number = "K-9";
     customers.upsert_customer(renumbered);
     EXPECT_EQ(found({.customer_number = "K-9"}), "RE-1");
+    auto older = invoice("RE-0", 10);
+    older["buyer"] = {{"name", "Müller"}};
+    save(older);
+    EXPECT_EQ(items_.list({.customer_number = "K-9"}).size(), 2u) << "he had no number then";
 }
 
 }
