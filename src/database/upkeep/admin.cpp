@@ -185,7 +185,7 @@ DbStatus get_db_status()
         status.health = health_of(db);
     } catch (const std::exception& error) {
         status.health = "ERROR";
-        status.errors.push_back(error.what());
+        status.errors.push_back(text_of(error));
     }
     return status;
 }

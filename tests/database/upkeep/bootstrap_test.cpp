@@ -11,6 +11,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "support/app_data.h"
+#include "support/small_disk.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -277,6 +278,16 @@ TEST_F(Administration, RestoresAtOnceAfterABackup)
     EXPECT_EQ(get_db_status().health, "OK");
     EXPECT_EQ(get_db_status().schema_version, "1");
     EXPECT_EQ(replaced_state(), from_path(result.backup_path.filename()));
+}
+
+TEST_F(Administration, NamesAFullDiskInGerman)
+{
+    const auto folder = get_db_path().parent_path();
+    test::on_small_disk(folder, 8, [&] {
+        ensure_schema(get_db_path());
+        test::fill_disk(folder);
+        EXPECT_THAT(get_db_status().errors, testing::Contains(testing::HasSubstr("kein Platz mehr")));
+    });
 }
 
 TEST_F(Administration, QueuesARestoreWhileTheDatabaseIsInUse)
