@@ -169,6 +169,24 @@ TEST_F(AskedSum, ACancelledMistakeAsksForWhatIsStillOpen)
     }
 }
 
+// Many name the last paper that they have sent.
+TEST_F(AskedSum, ACorrectionThatNamesADifferenceCorrectsItsInvoice)
+{
+    issue("RE-1", 1000);
+    correct("KR-1", -100, "RE-1");
+    EXPECT_EQ(facts(draft("KR-2", -50, "CORRECTION_INVOICE", "KR-1")), "");
+    correct("KR-2", -50, "KR-1");
+    EXPECT_EQ(open("RE-1"), 850);
+    EXPECT_EQ(facts(draft("KR-3", 800, "CORRECTION_INVOICE", "KR-2")), "");
+    EXPECT_THAT(facts(draft("KR-4", 800, "CORRECTION_INVOICE", "KR-1")), HasSubstr("schon mit KR-2 korr"));
+    EXPECT_EQ(below_total(correct("KR-3", 800, "KR-2")), "");
+    EXPECT_EQ(open("KR-3"), 800);
+    EXPECT_EQ(open("RE-1"), 0);
+    correct("KR-4", -100, "KR-3");
+    sales::change_status(repository_, {"INVOICE", "KR-3", "FINAL", "ARCHIVED", {}});
+    EXPECT_THAT(facts(draft("KR-5", 700, "CORRECTION_INVOICE", "KR-4")), HasSubstr("KR-3 ist archiviert"));
+}
+
 TEST_F(AskedSum, TwoCorrectionsAskForTheirSumOnce)
 {
     issue("RE-1", 1000);
