@@ -119,6 +119,21 @@ TEST_F(AskedSum, OnlyMoneyThatWasPaidIsCalledPaid)
     EXPECT_EQ(below_total(correct("KR-2", -50, "RE-1")), "") << "a difference";
 }
 
+TEST_F(AskedSum, ACorrectionPromisesWhatGoesBackByAnEarlierCreditNote)
+{
+    for (const auto& [paid, printed] :
+        {std::pair(400, "Bereits gezahlt −400,00, Bereits verrechnet −600,00, Erstattung 300,00"),
+            {1000, "Bereits gezahlt −1.000,00, Erstattung 300,00"}}) { // his credit note has promised 600
+        const auto number = std::to_string(paid);
+        issue("RE-" + number, 1000);
+        issue("GS-" + number, 600, "CREDIT_NOTE", "RE-" + number);
+        pay("RE-" + number, paid);
+        const auto correction = correct("KR-" + number, 700, "RE-" + number);
+        EXPECT_EQ(below_total(correction), printed);
+        EXPECT_EQ(einvoice::map_document(correction).totals.due, Decimal(-300));
+    }
+}
+
 TEST_F(AskedSum, ACorrectionAsksForARefundThatWasPaidOut)
 {
     issue("AR-1", 1000, "DOWN_PAYMENT");
