@@ -437,6 +437,8 @@ TEST_F(IssuingFacts, ADifferenceReplacesNoInvoiceWithoutAWord)
         {"complete: and says so",
             {position("Stuhl", 6, 100), position("Stuhl", -5, 100), position("Tisch", 1, 700)}, ""},
         {"complete: in other words", {position("Möbel laut Liste", 1, 1290)}, ""},
+        {"complete: in other words, and dearer",
+            {position("Holzstuhl", 6, 150), position("Esszimmertisch", 1, 1400)}, ""},
     };
     for (const auto& [what, positions, sum] : cases) {
         auto correction = naming(invoice("KR-1", 0, "CORRECTION_INVOICE"), "RE-1");
@@ -577,6 +579,21 @@ TEST_F(IssuingFacts, WhoOwesADownPaymentGetsNothingBack)
     issue(invoice("RE-1", 620)); // a rent with its advance
     EXPECT_THAT(facts(deducting(invoice("SR-2", 100, "FINAL_INVOICE"), {{"120", "RE-1"}})),
         HasSubstr("sind noch 120,00 EUR offen"));
+}
+
+TEST_F(IssuingFacts, ARefundPaysTheNextInvoiceOnceHoweverSmallItsOwnWas)
+{
+    issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
+    issue(deducting(invoice("SR-1", 300, "FINAL_INVOICE"), {{"1000", "AR-1"}}));
+    const auto next = deducting(invoice("RE-1", 5000), {{"700", "SR-1"}});
+    EXPECT_EQ(facts(next), "");
+    EXPECT_THAT(facts(deducting(invoice("RE-2", 5000), {{"800", "SR-1"}})), HasSubstr("aber 800,00 EUR"));
+    issue(next);
+    EXPECT_THAT(facts(deducting(invoice("RE-2", 5000), {{"700", "SR-1"}})), HasSubstr("aber 700,00 EUR"));
+    auto correction = naming(next, "RE-1");
+    correction.doc_number = "KR-1";
+    correction.invoice_variant = "CORRECTION_INVOICE";
+    EXPECT_EQ(facts(correction), "");
 }
 
 TEST_F(IssuingFacts, WhatIsArchivedAsPaidIsNotClaimedAgainWithoutAWord)
