@@ -68,6 +68,13 @@ void check_down_payments(const SalesRepository& repository, const Json& document
             snapshot_primary_id(named)));
 }
 
+std::optional<Json> find_corrected(const SalesRepository& repository, const Json& correction)
+{
+    const InvoiceAmongOthers all(repository, correction);
+    return all.named ? repository.load_document(DocumentType::INVOICE, all.rows[all.corrected()].id)
+                     : std::nullopt;
+}
+
 // An invoice that corrects another one names an invoice, not the order it began with.
 void check_preceding_invoice(const SalesRepository& repository, const Json& document)
 {
@@ -75,7 +82,10 @@ void check_preceding_invoice(const SalesRepository& repository, const Json& docu
     if (number.empty())
         return;
     if (const auto named = find_issued_invoice(repository, number)) {
-        check_down_payments(repository, document, *named);
+        const bool names_difference = resolve_invoice_kind(document).variant == "CORRECTION_INVOICE"
+            && text_at(*named, PrecedingEffect::PATH) == PrecedingEffect::CHANGES;
+        const auto invoice = names_difference ? find_corrected(repository, document) : named;
+        check_down_payments(repository, document, invoice.value_or(*named));
         return;
     }
     for (const auto* type : {DocumentType::OC, DocumentType::OFFER})

@@ -2,10 +2,12 @@
 #include "sales/document/lifecycle.h"
 #include "sales/steps/invoice_among_others.h"
 #include "sales/steps/issuing_facts.h"
+#include "sales/store/invoice_claims.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/payment_means.h"
 #include "sales/worth/preceding.h"
 #include "sales/worth/settlement.h"
+#include "sales/worth/used_credits.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,8 +18,27 @@ namespace orvedo::sales {
 
 namespace {
 
-std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, long long cents)
+// Of what this invoice deducts: money that the customer had to get, as the books will take it.
+long long paid_with_credit(const InvoiceAmongOthers& all, Place chain)
 {
+    auto rows = all.rows;
+    rows.push_back(all.own);
+    rows.back().status = DocumentStatus::FINAL;
+    auto db = database::open_connection(all.repository.db_path(), database::Access::read);
+    const auto received = read_money_received(db, rows);
+    auto source = read_chain_source(rows, received);
+    pay_with_credits(source);
+    long long credit = 0;
+    for (const auto& effect : source.chains.effects)
+        if (effect.by == all.rows.size())
+            for (const auto& each : effect.credits)
+                credit += source.chains.chain_of(each.from) == chain ? each.gross : 0;
+    return credit;
+}
+
+std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, const long long own)
+{
+    auto cents = own;
     std::vector<std::string> others;
     for (const auto& effect : all.chains.effects) {
         const auto& by = all.rows[effect.by];
@@ -33,7 +54,7 @@ std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, long 
     }
     const auto& row = all.rows[all.chains.standing(chain)];
     const auto asked = all.sum_of(chain);
-    if (cents <= asked + 1)
+    if (cents <= asked + 1 || own <= paid_with_credit(all, chain) + 1)
         return {};
     if (asked <= 0)
         return fmt::format(

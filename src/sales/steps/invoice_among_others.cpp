@@ -78,6 +78,12 @@ bool InvoiceAmongOthers::names_another() const
         > 0;
 }
 
+Place InvoiceAmongOthers::corrected() const
+{
+    const bool is_difference = rows[*named].preceding_effect == PrecedingEffect::CHANGES;
+    return chains.standing(is_difference ? chains.chain_of(*named) : *named);
+}
+
 long long InvoiceAmongOthers::sum_of(Place chain, double ArchiveRow::*amount) const
 {
     long long sum = 0;

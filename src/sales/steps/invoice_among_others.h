@@ -46,6 +46,9 @@ struct InvoiceAmongOthers {
         return named && chains.chain_of(*named) == chains.chain_of(place);
     }
 
+    // What stands of the named invoice. Who names a difference means the invoice that it has changed.
+    Place corrected() const;
+
     // What an invoice comes to with all that name it, in cents.
     long long sum_of(Place chain, double ArchiveRow::*amount = &ArchiveRow::gross) const;
     // What a down payment has asked for beside the earlier ones that it contains, whether it was paid later

@@ -26,7 +26,7 @@ bool is_same_money(const DeductedPayment& one, const DeductedPayment& other)
 std::string archived_without_payment(const InvoiceAmongOthers& all, Place named)
 {
     const bool restores = all.own.preceding_effect == PrecedingEffect::RESTORES;
-    const auto place = all.chains.standing(restores ? all.chains.chain_of(named) : named);
+    const auto place = restores ? all.chains.standing(all.chains.chain_of(named)) : all.corrected();
     const auto& row = all.rows[place];
     const auto& former = all.rows[restores ? named : place];
     const bool has_payment = flag_at(all.invoice, SettledBefore::PATH) // linked, or entered

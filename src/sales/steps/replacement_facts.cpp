@@ -26,25 +26,49 @@ double charged(const Json& invoice, const Json& position, bool at_its_price)
     return sum;
 }
 
+bool takes_back(const Json& correction, const Json& former, bool at_its_price)
+{
+    return std::ranges::any_of(list_at(correction, "lines"), [&](const Json& line) {
+        return charged(correction, line, at_its_price) < 0 && charged(former, line, at_its_price) > 0;
+    });
+}
+
+// In other words, too: "Esstisch Eiche" for "Tisch".
+bool is_named(const Json& position, const Json& invoice)
+{
+    const auto has_word_of = [](const std::string& text, const std::string& other) {
+        constexpr size_t SHORT = 3; // "für", "mit"
+        return std::ranges::any_of(split(collapse_blanks(other), " "),
+            [&](const auto& word) { return word.size() > SHORT && text.find(word) != std::string::npos; });
+    };
+    const auto name = fold(text_at(position, "name"));
+    return std::ranges::any_of(list_at(invoice, "lines"), [&](const Json& line) {
+        const auto other = fold(text_at(line, "name"));
+        return name == other || has_word_of(name, other) || has_word_of(other, name);
+    });
+}
+
 // A complete correction repeats what stays as it was. Who takes back what he doesn't charge in it, or asks
 // for little and leaves out positions though none of the others has stayed, has written the difference only.
+// So has who charges none of the former positions, in whichever words, and quite another sum.
 bool is_difference(const Json& correction, const Json& former)
 {
     const auto& lines = list_at(correction, "lines");
-    const auto is_taken_back = [&](const Json& line) {
-        return charged(correction, line, true) < 0 && charged(former, line, true) > 0;
-    };
     const auto has_stayed = [&](const Json& line) {
         return charged(correction, line, true) > 0 && charged(former, line, true) > 0;
     };
     const auto is_missing = [&](const Json& line) {
         return charged(correction, line, false) <= 0 && charged(former, line, false) > 0;
     };
+    const auto comes_again
+        = [&](const Json& line) { return charged(correction, line, false) > 0 && is_named(line, former); };
     constexpr const char* TOTAL = "amounts.total_gross";
-    return std::ranges::any_of(lines, is_taken_back)
-        || (2 * number_at(correction, TOTAL) < number_at(former, TOTAL)
-            && std::ranges::none_of(lines, has_stayed)
-            && std::ranges::any_of(list_at(former, "lines"), is_missing));
+    const auto total = number_at(correction, TOTAL), before = number_at(former, TOTAL);
+    return takes_back(correction, former, true)
+        || (2 * total < before && std::ranges::none_of(lines, has_stayed)
+            && std::ranges::any_of(list_at(former, "lines"), is_missing))
+        || (std::ranges::none_of(lines, comes_again)
+            && (4 * std::abs(total - before) > before || takes_back(correction, former, false)));
 }
 
 // As if it were issued now.
@@ -81,6 +105,8 @@ std::string corrected_since(const InvoiceAmongOthers& all, const Replacement& is
     for (const auto place : issued.replaces())
         if (place != *all.named)
             changes.push_back(rows[place].number);
+        else
+            changes.clear(); // who names it knows what came before
     return changes.empty()
         ? std::string()
         : fmt::format("Die Rechnung {} ist schon mit {} korrigiert. Diese hier ersetzt alles zusammen: Was "
@@ -90,12 +116,22 @@ std::string corrected_since(const InvoiceAmongOthers& all, const Replacement& is
 
 std::string replaced_by_difference(const InvoiceAmongOthers& all, const Replacement& issued)
 {
-    const auto place = all.chains.standing(*all.named);
+    const auto place = all.corrected();
     const auto& row = all.rows[place];
-    const auto former = is_refund(row) || std::ranges::count(issued.replaces(), place) == 0
-        ? std::nullopt
-        : all.repository.load_document(DocumentType::INVOICE, row.id);
-    return !former || !is_difference(all.invoice, *former)
+    const auto load = [&](Place invoice) {
+        return all.repository.load_document(DocumentType::INVOICE, all.rows[invoice].id);
+    };
+    const auto former
+        = is_refund(row) || std::ranges::count(issued.replaces(), place) == 0 ? std::nullopt : load(place);
+    if (!former)
+        return {};
+    bool is_on_top = is_difference(all.invoice, *former);
+    // An invoice over a difference, as advised here, still names the one from which it takes back.
+    if (const auto other = all.find(all.issued, row.preceding_number);
+        other && row.variant == "STANDARD" && row.gross != all.own.gross)
+        if (const auto changed = load(all.chains.standing(all.chains.chain_of(*other))))
+            is_on_top = is_on_top || takes_back(all.invoice, *changed, false);
+    return !is_on_top
         ? std::string()
         : fmt::format("Diese Korrekturrechnung tritt an die Stelle der Rechnung {0}: Statt {1} fordern Sie "
                       "damit im Ganzen {2}. Soll {0} bestehen bleiben und dies dazukommen, wählen Sie hier "

@@ -59,18 +59,25 @@ SettledBefore read_settled_before(SQLite::Database& db, std::vector<ArchiveRow> 
     if (restores && claim <= 0)
         return {};
     others.push_back(std::move(correction));
-    const auto worths = read_invoice_worths(others, read_money_received(db, others)).invoices;
+    const auto received = read_money_received(db, others);
+    const auto worths = read_invoice_worths(others, received).invoices;
     // What a cancellation brings back is asked for by the invoice that stands again; a correction asks for
     // its own sum alone.
     const auto chains = read_invoice_chains(others);
-    std::vector asking{others.size() - 1};
-    if (restores)
-        asking = chains.members(chains.chain_of(others.size() - 1));
+    const auto members = chains.members(chains.chain_of(others.size() - 1));
     long long open = 0;
     long long paid = 0;
-    for (const auto place : asking) {
+    for (const auto place : restores ? members : std::vector{others.size() - 1}) {
         open += worths[place].open() - worths[place].bank_fees; // which are no part of the invoice
         paid += worths[place].paid;
+    }
+    if (!restores) { // What goes back by a credit note only since then, no letter has promised yet.
+        others.pop_back();
+        const auto before = read_invoice_worths(others, received).invoices;
+        const auto promised = [](const InvoiceWorth& worth) { return std::min(0LL, worth.open()); };
+        for (const auto place : members)
+            if (place < before.size())
+                open += std::min(0LL, promised(worths[place]) - promised(before[place]));
     }
     if (restores)
         open = std::clamp(open, 0LL, claim);

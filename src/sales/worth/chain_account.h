@@ -26,7 +26,8 @@ long long received_until(const ChainSource& source, size_t chain, std::string_vi
 // What the invoices of one chain ask for, and what was paid on them, in cents.
 class ChainAccount {
 public:
-    ChainAccount(const ChainSource& source, size_t chain);
+    // With what had come by that day, and had not gone back before.
+    ChainAccount(const ChainSource& source, size_t chain, std::string_view last_day = "9999-12-31");
 
     // At the end of that day.
     long long asked_on(std::string_view day) const;

@@ -40,7 +40,9 @@ std::string preceding_effect(const Json& document, const ArchiveRow& preceding)
     if (variant != "CORRECTION_INVOICE")
         return {};
     const auto total = stored_number(get_path(document, "amounts.total_gross")).value_or(Decimal());
-    return total.is_zero() || total.is_negative() == gave_money_back ? PrecedingEffect::REPLACES
+    // Who names the last difference corrects the invoice that it has changed.
+    const bool corrects_refund = gave_money_back && preceding.preceding_effect != PrecedingEffect::CHANGES;
+    return total.is_zero() || total.is_negative() == corrects_refund ? PrecedingEffect::REPLACES
                                                                      : PrecedingEffect::CHANGES;
 }
 

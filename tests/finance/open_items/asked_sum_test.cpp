@@ -119,6 +119,21 @@ TEST_F(AskedSum, OnlyMoneyThatWasPaidIsCalledPaid)
     EXPECT_EQ(below_total(correct("KR-2", -50, "RE-1")), "") << "a difference";
 }
 
+TEST_F(AskedSum, ACorrectionPromisesWhatGoesBackByAnEarlierCreditNote)
+{
+    for (const auto& [paid, printed] :
+        {std::pair(400, "Bereits gezahlt −400,00, Bereits verrechnet −600,00, Erstattung 300,00"),
+            {1000, "Bereits gezahlt −1.000,00, Erstattung 300,00"}}) { // his credit note has promised 600
+        const auto number = std::to_string(paid);
+        issue("RE-" + number, 1000);
+        issue("GS-" + number, 600, "CREDIT_NOTE", "RE-" + number);
+        pay("RE-" + number, paid);
+        const auto correction = correct("KR-" + number, 700, "RE-" + number);
+        EXPECT_EQ(below_total(correction), printed);
+        EXPECT_EQ(einvoice::map_document(correction).totals.due, Decimal(-300));
+    }
+}
+
 TEST_F(AskedSum, ACorrectionAsksForARefundThatWasPaidOut)
 {
     issue("AR-1", 1000, "DOWN_PAYMENT");
@@ -167,6 +182,24 @@ TEST_F(AskedSum, ACancelledMistakeAsksForWhatIsStillOpen)
         EXPECT_EQ(std::abs(asked), due) << "a credit note claims money below zero";
         EXPECT_EQ(open("RE-" + number), due);
     }
+}
+
+// Many name the last paper that they have sent.
+TEST_F(AskedSum, ACorrectionThatNamesADifferenceCorrectsItsInvoice)
+{
+    issue("RE-1", 1000);
+    correct("KR-1", -100, "RE-1");
+    EXPECT_EQ(facts(draft("KR-2", -50, "CORRECTION_INVOICE", "KR-1")), "");
+    correct("KR-2", -50, "KR-1");
+    EXPECT_EQ(open("RE-1"), 850);
+    EXPECT_EQ(facts(draft("KR-3", 800, "CORRECTION_INVOICE", "KR-2")), "");
+    EXPECT_THAT(facts(draft("KR-4", 800, "CORRECTION_INVOICE", "KR-1")), HasSubstr("schon mit KR-2 korr"));
+    EXPECT_EQ(below_total(correct("KR-3", 800, "KR-2")), "");
+    EXPECT_EQ(open("KR-3"), 800);
+    EXPECT_EQ(open("RE-1"), 0);
+    correct("KR-4", -100, "KR-3");
+    sales::change_status(repository_, {"INVOICE", "KR-3", "FINAL", "ARCHIVED", {}});
+    EXPECT_THAT(facts(draft("KR-5", 700, "CORRECTION_INVOICE", "KR-4")), HasSubstr("KR-3 ist archiviert"));
 }
 
 TEST_F(AskedSum, TwoCorrectionsAskForTheirSumOnce)

@@ -75,6 +75,11 @@ TEST_F(ChangeStatusTest, ACancellationNeedsTheDownPaymentsOfItsInvoice)
     set_path(difference, "amounts.total_gross", -10);
     repository_.save_document_snapshot(difference);
     EXPECT_THAT(issue("KR-1"), HasSubstr("nur der Unterschied zur Rechnung SR-1"));
+    difference["prepayments"].clear();
+    repository_.save_document_snapshot(difference);
+    EXPECT_EQ(issue("KR-1"), "");
+    save("KR-2", "DRAFT", "CORRECTION_INVOICE", "KR-1");
+    EXPECT_THAT(issue("KR-2"), HasSubstr("SR-1 verrechnet Abschläge, die hier fehlen"));
 }
 
 TEST_F(ChangeStatusTest, ACancelledPartLeavesTheDownPaymentsWithItsInvoice)

@@ -425,7 +425,10 @@ TEST_F(IssuingFacts, ADifferenceReplacesNoInvoiceWithoutAWord)
         {"called alike", {position("Stuhl", 1, -100), position("Stuhl", 1, 180)}, "80,00"},
         {"another colour", {position("Stuhl", -1, 100), position("Stuhl", 1, 100)}, "0,00"},
         {"all of them", {position("Stuhl", -6, 100), position("Sessel", 6, 250)}, "900,00"},
+        {"taken back for less", {position("Stuhl", -1, 80), position("Vitrine", 1, 1380)}, "1.300,00"},
         {"what was forgotten", {position("Lieferung", 1, 80)}, "80,00"},
+        {"forgotten, and dear", {position("Vitrine", 1, 900)}, "900,00"},
+        {"dearer than all", {position("Küche", 1, 9000)}, "9.000,00"},
         {"the wrong price alone", {position("Stuhl", 6, 90)}, "540,00"},
         {"a part of each price",
             {position("Stuhl", -1, 50), position("Tisch", -1, 20), position("Sessel", 1, 80)}, "10,00"},
@@ -434,6 +437,8 @@ TEST_F(IssuingFacts, ADifferenceReplacesNoInvoiceWithoutAWord)
         {"complete: and says so",
             {position("Stuhl", 6, 100), position("Stuhl", -5, 100), position("Tisch", 1, 700)}, ""},
         {"complete: in other words", {position("Möbel laut Liste", 1, 1290)}, ""},
+        {"complete: in other words, and dearer",
+            {position("Holzstuhl", 6, 150), position("Esszimmertisch", 1, 1400)}, ""},
     };
     for (const auto& [what, positions, sum] : cases) {
         auto correction = naming(invoice("KR-1", 0, "CORRECTION_INVOICE"), "RE-1");
@@ -445,6 +450,19 @@ TEST_F(IssuingFacts, ADifferenceReplacesNoInvoiceWithoutAWord)
         correction.invoice_variant = "STANDARD";
         EXPECT_THAT(facts(correction), Not(HasSubstr("Statt"))) << "the way out";
     }
+
+    auto refund = naming(invoice("KR-1", 0, "CORRECTION_INVOICE"), "RE-1");
+    refund.positions = {position("Stuhl", -1, 100)};
+    issue(refund);
+    auto exchange = naming(invoice("RE-2", 0), "KR-1"); // as advised
+    exchange.positions = {position("Stuhl", -1, 100), position("Sessel", 1, 180)};
+    issue(exchange);
+    exchange = naming(exchange, "RE-2");
+    exchange.doc_number = "KR-2";
+    exchange.invoice_variant = "CORRECTION_INVOICE";
+    EXPECT_EQ(facts(exchange), "") << "his new address";
+    exchange.positions.back().unit_price = 170;
+    EXPECT_THAT(facts(exchange), HasSubstr("Statt 80,00 EUR fordern Sie damit im Ganzen 70,00 EUR."));
 }
 
 TEST_F(IssuingFacts, ACustomerMayHaveTwoJobsAtOnce)
@@ -561,6 +579,21 @@ TEST_F(IssuingFacts, WhoOwesADownPaymentGetsNothingBack)
     issue(invoice("RE-1", 620)); // a rent with its advance
     EXPECT_THAT(facts(deducting(invoice("SR-2", 100, "FINAL_INVOICE"), {{"120", "RE-1"}})),
         HasSubstr("sind noch 120,00 EUR offen"));
+}
+
+TEST_F(IssuingFacts, ARefundPaysTheNextInvoiceOnceHoweverSmallItsOwnWas)
+{
+    issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
+    issue(deducting(invoice("SR-1", 300, "FINAL_INVOICE"), {{"1000", "AR-1"}}));
+    const auto next = deducting(invoice("RE-1", 5000), {{"700", "SR-1"}});
+    EXPECT_EQ(facts(next), "");
+    EXPECT_THAT(facts(deducting(invoice("RE-2", 5000), {{"800", "SR-1"}})), HasSubstr("aber 800,00 EUR"));
+    issue(next);
+    EXPECT_THAT(facts(deducting(invoice("RE-2", 5000), {{"700", "SR-1"}})), HasSubstr("aber 700,00 EUR"));
+    auto correction = naming(next, "RE-1");
+    correction.doc_number = "KR-1";
+    correction.invoice_variant = "CORRECTION_INVOICE";
+    EXPECT_EQ(facts(correction), "");
 }
 
 TEST_F(IssuingFacts, WhatIsArchivedAsPaidIsNotClaimedAgainWithoutAWord)

@@ -303,6 +303,19 @@ TEST(InvoiceWorth, TheRestOfADownPaymentIsPaidForTheFinalInvoice)
     EXPECT_EQ(books.worth("KR-1").open, 600);
 }
 
+TEST(InvoiceWorth, ADownPaymentIsOwedAgainWhenItGoesBackHoweverMuchWasDeducted)
+{
+    for (const double deducted : {200, 500, 1000}) {
+        Invoices books;
+        books.add("AZ-1", 1000, "DOWN_PAYMENT");
+        books.pay("AZ-1", 1000, "2026-02-20");
+        books.add_final("SR-1", 3000, {{"AZ-1", "", 19, deducted}});
+        books.pay("AZ-1", -1000, deducted < 500 ? "2026-03-01" : "2026-03-09");
+        EXPECT_EQ(books.worth("AZ-1").open, 1000) << deducted;
+        EXPECT_EQ(books.worth(), Sums(4000 - deducted, 4000 - deducted)) << deducted;
+    }
+}
+
 TEST(InvoiceWorth, RentStaysOwedWhenTheCostsOfTheYearDeductItsAdvance)
 {
     for (const double paid : {0, 500, 620}) {
