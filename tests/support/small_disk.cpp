@@ -4,6 +4,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <stdexcept>
 #include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -65,6 +66,8 @@ void on_small_disk(const std::filesystem::path& folder, int megabytes, const std
 
 std::filesystem::path fill_disk(const std::filesystem::path& folder)
 {
+    if (std::filesystem::space(folder).capacity > (1u << 30))
+        throw std::logic_error("this is no small disk");
     auto path = folder / "filler";
     const int file = open(path.c_str(), O_CREAT | O_WRONLY, 0600);
     const std::string piece(1 << 20, 'x');

@@ -250,9 +250,10 @@ void App::bind_shortcuts()
 
 void App::show_instead_of_splash()
 {
+    if (!isVisible()) // else somebody may already be in a field
+        parts_->tabs->setFocus();
     show();
     activateWindow();
-    parts_->tabs->setFocus();
     parts_->splash.reset();
     parts_->check.begin();
     QTimer::singleShot(STARTUP_QUESTIONS_MS, this, guarded("startup_questions", [this] { ask_questions(); }));

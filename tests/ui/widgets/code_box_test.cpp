@@ -1,6 +1,7 @@
 #include "application.h"
 
 #include "ui/widgets/dialogs/code_lists.h"
+#include "ui/widgets/dialogs/typing_on.h"
 #include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/form_binding.h"
@@ -140,4 +141,32 @@ TEST_F(CodeBoxes, TakesAnotherCodeAfterAClick)
     QTest::keyClick(&box, Qt::Key_Return);
     EXPECT_EQ(box.code(), "AT");
     EXPECT_EQ(saved, 1);
+}
+
+TEST_F(CodeBoxes, HalfACodeIsNone)
+{
+    QWidget form;
+    CodeBox box(country_list(), CodeBox::Shows::code, &form);
+    QPushButton save(&form);
+    std::string saved;
+    QObject::connect(&save, &QPushButton::clicked, &form, [&] { saved += box.code() + " "; });
+    press_on_save_key(&save, &form);
+    box.show_code("DE");
+    form.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+    box.setFocus();
+    box.lineEdit()->selectAll();
+
+    QTest::keyClicks(&box, "A");
+    QWidget other; // to look something up
+    other.show();
+    other.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&other));
+    form.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+    QTest::keyClick(&box, Qt::Key_S, Qt::ControlModifier);
+    EXPECT_EQ(saved, "") << "more may follow";
+    QTest::keyClicks(&box, "T");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !saved.empty(); }));
+    EXPECT_EQ(saved, "AT ");
 }

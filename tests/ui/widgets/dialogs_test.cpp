@@ -266,18 +266,18 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
         QDialog question(name.window());
         QPushButton yes(&question);
         QObject::connect(&yes, &QPushButton::clicked, &question, &QDialog::accept);
-        QTimer::singleShot(400, &question, [&] { // he has thought for a moment
+        QTimer::singleShot(900, &question, [&] { // it has come when he paused, and he has thought for a moment
             type(question, 's');
             type(question, ' ');
         });
-        QTimer::singleShot(440, &question, &QDialog::reject);
+        QTimer::singleShot(940, &question, &QDialog::reject);
         EXPECT_EQ(question.exec(), QDialog::Rejected) << "nobody has read it";
         EXPECT_EQ(name.text(), "Bah") << "what is saved would be something else";
     };
     const auto ask_password = [&](QLineEdit& name) {
         QDialog login(name.window());
         QLineEdit password(&login);
-        QTimer::singleShot(20, &login, [&] {
+        QTimer::singleShot(600, &login, [&] {
             type(login, 'x');
             login.reject();
         });
@@ -288,8 +288,8 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
         QDialog save_as(name.window());
         QLineEdit proposed("Neumann", &save_as);
         proposed.selectAll();
-        QTimer::singleShot(20, &save_as, [&] { type(save_as, 's'); });
-        QTimer::singleShot(700, &save_as, [&] {
+        QTimer::singleShot(600, &save_as, [&] { type(save_as, 's'); });
+        QTimer::singleShot(2000, &save_as, [&] {
             EXPECT_EQ(proposed.text(), "Neumann") << "nobody had read it";
             type(save_as, 'x');
             save_as.reject();

@@ -1,21 +1,29 @@
 #include "ui/widgets/dialogs/typing_on.h"
 
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/form_binding.h"
 
 #include <QApplication>
 #include <QDeadlineTimer>
+#include <QDialog>
+#include <QElapsedTimer>
+#include <QEventLoop>
 #include <QKeyEvent>
 #include <QPointer>
 #include <QPushButton>
 #include <QShortcut>
+#include <QTimer>
+#include <algorithm>
 #include <memory>
+#include <utility>
 #include <vector>
 
 namespace orvedo::ui {
 
 namespace {
 
-constexpr int PAUSE_MS = 500; // no letter takes longer to one who does not look up
+// No letter takes longer to one who does not look up, or looks for each key.
+constexpr int PAUSE_MS = 500, LONGEST_PAUSE_MS = 1500;
 
 // Nothing for what is no text field.
 QVariant text_in(const QWidget* field)
@@ -58,6 +66,7 @@ class TypingOn final : public QObject {
 public:
     TypingOn() : field_(QApplication::focusWidget()), text_(text_in(field_))
     {
+        last_input_.start();
         current_ = this;
         qApp->installEventFilter(this);
     }
@@ -70,8 +79,10 @@ public:
     static bool keeps_keyboard() { return current_ && !QApplication::activeModalWidget(); }
 
 protected:
-    bool eventFilter(QObject*, QEvent* event) override
+    bool eventFilter(QObject* object, QEvent* event) override
     {
+        if (event->type() == QEvent::Show && is_question(object))
+            await_pause();
         if (QApplication::activeModalWidget() && !answers_blindly(*event))
             return false;
         switch (event->type()) {
@@ -83,7 +94,8 @@ protected:
         case QEvent::MouseButtonPress:
         case QEvent::TouchBegin:
             input_.emplace_back(event->clone());
-            pause_.setRemainingTime(PAUSE_MS);
+            pause_.setRemainingTime(
+                std::clamp(2 * int(last_input_.restart()), PAUSE_MS, LONGEST_PAUSE_MS));
             return true;
         case QEvent::ShortcutOverride: // a key that is taken is no shortcut
             event->accept();
@@ -100,6 +112,21 @@ protected:
     }
 
 private:
+    static bool is_question(const QObject* object)
+    {
+        const auto* dialog = qobject_cast<const QDialog*>(object);
+        return dialog && dialog->isModal() && !QApplication::activeModalWidget();
+    }
+    // It is not on display yet. Letters that are on their way to the form would be lost behind it.
+    void await_pause()
+    {
+        QEventLoop typing;
+        while (!pause_.hasExpired()) {
+            QTimer::singleShot(int(pause_.remainingTime()) + 1, &typing, &QEventLoop::quit);
+            typing.exec();
+        }
+        pause_.setRemainingTime(PAUSE_MS);
+    }
     // Nobody answers a question by a space in the middle of a sentence, and no button by a letter. Nor does
     // he type over a name that is proposed to him; an empty field he may have waited for.
     bool answers_blindly(const QEvent& event) const
@@ -131,8 +158,16 @@ private:
     const QPointer<QWidget> field_;
     const QVariant text_; // of the field, as it stood
     std::vector<std::unique_ptr<QEvent>> input_;
+    QElapsedTimer last_input_;
     QDeadlineTimer pause_{PAUSE_MS};
 };
+
+// What somebody types into a box for codes.
+QString code_begun()
+{
+    const auto* box = qobject_cast<CodeBox*>(QApplication::focusWidget());
+    return box && box->is_typed_in() ? box->currentText() : QString();
+}
 
 }
 
@@ -140,9 +175,16 @@ void press_on_save_key(QPushButton* button, QWidget* form)
 {
     auto* key = new QShortcut(QKeySequence::Save, form);
     key->setContext(Qt::WidgetWithChildrenShortcut);
-    QObject::connect(key, &QShortcut::activated, button, [button, form] {
+    auto* pause = new QTimer(key);
+    pause->setSingleShot(true);
+    QObject::connect(pause, &QTimer::timeout, key, &QShortcut::activated);
+    QObject::connect(key, &QShortcut::activated, button, [button, form, pause, code = QString()]() mutable {
         if (QApplication::activeModalWidget()) // typed twice, it comes when the first has opened a question
             return;
+        // Half a code is none: the rest of it may follow.
+        if (const auto begun = code_begun(); begun != std::exchange(code, begun) && !begun.isEmpty())
+            return pause->start(2 * PAUSE_MS);
+        pause->stop();
         finish_typing(*form);
         const TypingOn typing_on;
         button->click();

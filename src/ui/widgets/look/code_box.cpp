@@ -49,7 +49,10 @@ CodeBox::CodeBox(CodeList list, Shows shows, QWidget* parent)
     fill();
     connect(
         this, &QComboBox::activated, this, guarded("code.entry", [this](int index) { entry_chosen(index); }));
-    connect(lineEdit(), &QLineEdit::editingFinished, this, guarded("code.typed", [this] { settle(); }));
+    connect(lineEdit(), &QLineEdit::editingFinished, this, guarded("code.typed", [this] {
+        if (hasFocus() || window()->focusWidget() != this) // who looks at another window comes back
+            settle();
+    }));
 }
 
 void CodeBox::showPopup()
@@ -78,7 +81,7 @@ void CodeBox::show_all(bool all)
 
 void CodeBox::show_code(const std::string& code)
 {
-    if (code == code_ && lineEdit()->hasFocus())
+    if (code == code_ && window()->focusWidget() == this)
         return; // what is being typed stays
     code_ = code;
     show_entry();
@@ -171,12 +174,17 @@ bool CodeBox::eventFilter(QObject* watched, QEvent* event)
     return QComboBox::eventFilter(watched, event);
 }
 
+bool CodeBox::is_typed_in() const
+{
+    return lineEdit()->text().trimmed() != (currentIndex() < 0 ? to_qt(code_) : itemText(currentIndex()));
+}
+
 // False when the former code had to return.
 bool CodeBox::settle()
 {
-    const auto typed = lineEdit()->text().trimmed();
-    if (typed == (currentIndex() < 0 ? to_qt(code_) : itemText(currentIndex())))
+    if (!is_typed_in())
         return true;
+    const auto typed = lineEdit()->text().trimmed();
     if (const auto code = list_.code_of(from_qt(typed))) {
         take(*code);
         return true;

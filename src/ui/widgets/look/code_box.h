@@ -26,6 +26,8 @@ public:
     const std::string& code() const { return code_; }
     void show_code(const std::string& code);
     bool is_listed() const { return code_.empty() || list_.code_of(code_).has_value(); }
+    // Something that has not counted yet.
+    bool is_typed_in() const;
     // Before the dialog around it closes. False when the list lacks what was typed: another word may follow.
     bool confirm();
     void showPopup() override;

@@ -119,11 +119,12 @@ bool finish_typing(const QWidget& form)
     if (auto* box = qobject_cast<CodeBox*>(field); box && !box->confirm())
         return false;
     auto* line = line_in(field);
-    const int place = line ? line->cursorPosition() : 0;
+    const auto length = [line] { return int(line->text().size()); };
+    const int from_end = line ? length() - line->cursorPosition() : 0;
     field->clearFocus();
     field->setFocus();
-    if (line) // while it was left, it has shown its beginning
-        line->setCursorPosition(place);
+    if (line) // while it was left, it has shown its beginning, and "https://" may have come before it
+        line->setCursorPosition(length() - from_end);
     return true;
 }
 
