@@ -162,11 +162,11 @@ private:
     QDeadlineTimer pause_{PAUSE_MS};
 };
 
-// What somebody types into a box for codes.
-QString code_begun()
+// Nothing for a whole code.
+QString half_a_code()
 {
     const auto* box = qobject_cast<CodeBox*>(QApplication::focusWidget());
-    return box && box->is_typed_in() ? box->currentText() : QString();
+    return box && !box->is_code() ? box->currentText() : QString();
 }
 
 }
@@ -181,8 +181,8 @@ void press_on_save_key(QPushButton* button, QWidget* form)
     QObject::connect(key, &QShortcut::activated, button, [button, form, pause, code = QString()]() mutable {
         if (QApplication::activeModalWidget()) // typed twice, it comes when the first has opened a question
             return;
-        // Half a code is none: the rest of it may follow.
-        if (const auto begun = code_begun(); begun != std::exchange(code, begun) && !begun.isEmpty())
+        // The rest of it may follow.
+        if (const auto half = half_a_code(); half != std::exchange(code, half) && !half.isEmpty())
             return pause->start(2 * PAUSE_MS);
         pause->stop();
         finish_typing(*form);

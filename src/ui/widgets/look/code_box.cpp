@@ -174,17 +174,23 @@ bool CodeBox::eventFilter(QObject* watched, QEvent* event)
     return QComboBox::eventFilter(watched, event);
 }
 
-bool CodeBox::is_typed_in() const
+bool CodeBox::is_code() const
 {
-    return lineEdit()->text().trimmed() != (currentIndex() < 0 ? to_qt(code_) : itemText(currentIndex()));
+    const auto typed = lineEdit()->text().trimmed();
+    return typed == shown_code() || list_.code_of(from_qt(typed));
+}
+
+QString CodeBox::shown_code() const
+{
+    return currentIndex() < 0 ? to_qt(code_) : itemText(currentIndex());
 }
 
 // False when the former code had to return.
 bool CodeBox::settle()
 {
-    if (!is_typed_in())
-        return true;
     const auto typed = lineEdit()->text().trimmed();
+    if (typed == shown_code())
+        return true;
     if (const auto code = list_.code_of(from_qt(typed))) {
         take(*code);
         return true;

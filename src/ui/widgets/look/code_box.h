@@ -26,8 +26,8 @@ public:
     const std::string& code() const { return code_; }
     void show_code(const std::string& code);
     bool is_listed() const { return code_.empty() || list_.code_of(code_).has_value(); }
-    // Something that has not counted yet.
-    bool is_typed_in() const;
+    // What stands in it now; half a code is none.
+    bool is_code() const;
     // Before the dialog around it closes. False when the list lacks what was typed: another word may follow.
     bool confirm();
     void showPopup() override;
@@ -50,6 +50,7 @@ private:
     void add_entry(const CodeChoice& choice);
     void entry_chosen(int index);
     void take(const std::string& code);
+    QString shown_code() const;
     bool settle();
     QString refusal() const;
     void show_refusal();
