@@ -57,6 +57,10 @@ TEST(CodeList, TakesWhatMeansAListedCode)
     };
     for (const auto& [list, typed, code] : cases)
         EXPECT_EQ(list.code_of(typed), code ? std::optional<std::string>(code) : std::nullopt) << typed;
+    for (const auto* half : {"A", "C", "Schwe", "DE - Deu"})
+        EXPECT_EQ(country_list().is_begun(half), half[0] != 'D') << half;
+    for (const auto* whole : {"AT", "at", "Österreich", "Atlantis", ""})
+        EXPECT_FALSE(country_list().is_begun(whole)) << whole;
 }
 
 TEST_F(CodeBoxes, CountsWhenItIsLeft)

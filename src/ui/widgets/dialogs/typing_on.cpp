@@ -162,11 +162,10 @@ private:
     QDeadlineTimer pause_{PAUSE_MS};
 };
 
-// Nothing for a whole code.
 QString half_a_code()
 {
     const auto* box = qobject_cast<CodeBox*>(QApplication::focusWidget());
-    return box && !box->is_code() ? box->currentText() : QString();
+    return box && box->is_begun() ? box->currentText() : QString();
 }
 
 }

@@ -174,10 +174,10 @@ bool CodeBox::eventFilter(QObject* watched, QEvent* event)
     return QComboBox::eventFilter(watched, event);
 }
 
-bool CodeBox::is_code() const
+bool CodeBox::is_begun() const
 {
     const auto typed = lineEdit()->text().trimmed();
-    return typed == shown_code() || list_.code_of(from_qt(typed));
+    return typed != shown_code() && list_.is_begun(from_qt(typed));
 }
 
 QString CodeBox::shown_code() const

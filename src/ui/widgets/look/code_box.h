@@ -26,8 +26,8 @@ public:
     const std::string& code() const { return code_; }
     void show_code(const std::string& code);
     bool is_listed() const { return code_.empty() || list_.code_of(code_).has_value(); }
-    // What stands in it now; half a code is none.
-    bool is_code() const;
+    // Whether what is typed may become another code yet.
+    bool is_begun() const;
     // Before the dialog around it closes. False when the list lacks what was typed: another word may follow.
     bool confirm();
     void showPopup() override;

@@ -37,4 +37,13 @@ std::optional<std::string> CodeList::code_of(std::string_view text) const
     return meaning ? find(meaning(typed), is_code) : std::nullopt;
 }
 
+bool CodeList::is_begun(std::string_view text) const
+{
+    const auto typed = fold(trimmed(text));
+    const auto begins = [&](const std::string& entry) { return fold(entry).starts_with(typed); };
+    return !typed.empty() && std::ranges::any_of(choices, [&, whole = code_of(typed)](const auto& choice) {
+        return choice.code != whole && (begins(choice.label()) || begins(choice.name));
+    });
+}
+
 }

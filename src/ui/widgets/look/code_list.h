@@ -24,6 +24,8 @@ struct CodeList {
 
     // The listed code that a text means, be it the code itself, its name or its entry; nothing for any other.
     std::optional<std::string> code_of(std::string_view text) const;
+    // Whether another one begins with it: "A" means "AT", and may become "AU".
+    bool is_begun(std::string_view text) const;
 };
 
 }
