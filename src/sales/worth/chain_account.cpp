@@ -62,7 +62,7 @@ ChainSource read_chain_source(std::span<const ArchiveRow> invoices, const MoneyR
     return source;
 }
 
-ChainAccount::ChainAccount(const ChainSource& source, size_t chain, std::string_view last_day)
+ChainAccount::ChainAccount(const ChainSource& source, size_t chain)
     : source_(source), members_(source.chains.members(chain))
 {
     std::vector<ChainPayment> payments;
@@ -71,9 +71,8 @@ ChainAccount::ChainAccount(const ChainSource& source, size_t chain, std::string_
             for (const auto& payment : found->second)
                 payments.push_back({place, payment.day, payment.cents, payment.settles});
     // What came and went back on one day came first.
-    const auto turn = [](const ChainPayment& payment) { return std::pair(payment.day, payment.cents < 0); };
-    std::erase_if(payments, [&](const auto& payment) { return turn(payment) > std::pair(last_day, false); });
-    std::ranges::stable_sort(payments, {}, turn);
+    std::ranges::stable_sort(
+        payments, {}, [](const ChainPayment& payment) { return std::pair(payment.day, payment.cents < 0); });
     for (const auto& payment : payments)
         receive(payment);
     for (const auto& part : unknown_parts_)

@@ -26,8 +26,7 @@ long long received_until(const ChainSource& source, size_t chain, std::string_vi
 // What the invoices of one chain ask for, and what was paid on them, in cents.
 class ChainAccount {
 public:
-    // With what had come by that day, and had not gone back before.
-    ChainAccount(const ChainSource& source, size_t chain, std::string_view last_day = "9999-12-31");
+    ChainAccount(const ChainSource& source, size_t chain);
 
     // At the end of that day.
     long long asked_on(std::string_view day) const;

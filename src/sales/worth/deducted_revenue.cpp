@@ -102,14 +102,14 @@ private:
             = std::ranges::find_if(payment.deducted, [](const auto& each) { return each.second > 0; });
         if (first == payment.deducted.end())
             return {};
+        const ChainAccount account(source_, chain);
         const auto& [day, claimed_by] = first->first;
-        const auto written_on = source_.written_on(claimed_by);
-        const ChainAccount account(source_, chain, written_on); // what goes back later is owed again
         long long rest = account.asked_on(day);
         for (const auto& [by, gross] : payment.deducted)
             rest -= gross;
         // Rent may hold an advance on the year's costs: whoever deducts that doesn't claim the rent anew.
-        if (source_.rows[chain].variant != "DOWN_PAYMENT" && account.unpaid_on(written_on) != rest)
+        if (source_.rows[chain].variant != "DOWN_PAYMENT"
+            && account.unpaid_on(source_.written_on(claimed_by)) != rest)
             return {};
         return {std::clamp(account.unpaid_on(day), 0LL, std::max(0LL, rest)), claimed_by};
     }

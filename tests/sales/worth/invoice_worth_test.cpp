@@ -303,16 +303,22 @@ TEST(InvoiceWorth, TheRestOfADownPaymentIsPaidForTheFinalInvoice)
     EXPECT_EQ(books.worth("KR-1").open, 600);
 }
 
-TEST(InvoiceWorth, ADownPaymentIsOwedAgainWhenItGoesBackHoweverMuchWasDeducted)
+TEST(InvoiceWorth, WhatGoesBackOfADownPaymentIsNotOwedBesideTheFinalInvoice)
 {
-    for (const double deducted : {200, 500, 1000}) {
+    struct {
+        double total;
+        double deducted;
+        double back;
+        double open;
+    } cases[]
+        = {{600, 600, 400, 0}, {600, 600, 1000, 600}, {3000, 500, 1000, 3000}, {3000, 1000, 1000, 3000}};
+    for (const auto& [total, deducted, back, open] : cases) {
         Invoices books;
         books.add("AZ-1", 1000, "DOWN_PAYMENT");
         books.pay("AZ-1", 1000, "2026-02-20");
-        books.add_final("SR-1", 3000, {{"AZ-1", "", 19, deducted}});
-        books.pay("AZ-1", -1000, deducted < 500 ? "2026-03-01" : "2026-03-09");
-        EXPECT_EQ(books.worth("AZ-1").open, 1000) << deducted;
-        EXPECT_EQ(books.worth(), Sums(4000 - deducted, 4000 - deducted)) << deducted;
+        books.add_final("SR-1", total, {{"AZ-1", "", 19, deducted}});
+        books.pay("AZ-1", -back, "2026-03-09");
+        EXPECT_EQ(books.worth(), Sums(open, total)) << total << " less " << deducted << ", back " << back;
     }
 }
 
