@@ -121,8 +121,9 @@ std::string replaced_by_difference(const InvoiceAmongOthers& all, const Replacem
     const auto load = [&](Place invoice) {
         return all.repository.load_document(DocumentType::INVOICE, all.rows[invoice].id);
     };
+    const bool asks_for_money = signed_cents(row, row.gross) > 0;
     const auto former
-        = is_refund(row) || std::ranges::count(issued.replaces(), place) == 0 ? std::nullopt : load(place);
+        = asks_for_money && std::ranges::count(issued.replaces(), place) > 0 ? load(place) : std::nullopt;
     if (!former)
         return {};
     bool is_on_top = is_difference(all.invoice, *former);

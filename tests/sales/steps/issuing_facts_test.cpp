@@ -463,6 +463,15 @@ TEST_F(IssuingFacts, ADifferenceReplacesNoInvoiceWithoutAWord)
     EXPECT_EQ(facts(exchange), "") << "his new address";
     exchange.positions.back().unit_price = 170;
     EXPECT_THAT(facts(exchange), HasSubstr("Statt 80,00 EUR fordern Sie damit im Ganzen 70,00 EUR."));
+
+    auto taken_back = invoice("RE-3", 0);
+    taken_back.positions = {position("Stuhl", -2, 100)};
+    issue(taken_back);
+    taken_back = naming(taken_back, "RE-3");
+    taken_back.doc_number = "KR-3";
+    taken_back.invoice_variant = "CORRECTION_INVOICE";
+    taken_back.positions.back().quantity = -1;
+    EXPECT_EQ(facts(taken_back), "") << "he had given back one only";
 }
 
 TEST_F(IssuingFacts, ACustomerMayHaveTwoJobsAtOnce)
