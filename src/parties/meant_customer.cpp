@@ -16,21 +16,24 @@ bool has_line(const std::string& lines, Fits fits)
     return !lines.empty() && std::ranges::any_of(split(lines, "\n"), fits);
 }
 
-// Whether they are one person who stands twice. Nothing where father and son may share the house.
-std::optional<bool> are_one(std::span<Customer* const> known)
+// Whether they are one person who stands twice. Father and son may share the house.
+bool are_one(std::span<Customer* const> known)
 {
-    std::optional<bool> are_one = true;
     const auto first = key_of(*known.front());
-    for (const auto* each : known.subspan(1)) {
+    return std::ranges::all_of(known.subspan(1), [&](const Customer* each) {
         const auto other = key_of(*each);
-        const auto is_alike = is_reached_alike(first, other);
-        if (is_alike == false || !equals_ignoring_case(first.name, other.name)
-            || !is_same_address(first, other) || first.department != other.department)
-            return false;
-        if (!is_alike)
-            are_one.reset();
-    }
-    return are_one;
+        return is_reached_alike(first, other) == true && equals_ignoring_case(first.name, other.name)
+            && is_same_address(first, other) && first.department == other.department;
+    });
+}
+
+// Deleted, and stored anew: since then he may have moved or have another name.
+bool was_typed_again(const Customer& customer, std::span<Customer* const> known)
+{
+    return customer.is_deleted && std::ranges::any_of(known, [&](const Customer* each) {
+        return !each->is_deleted && each->department == customer.department
+            && is_reached_alike(key_of(*each), key_of(customer)) != false;
+    });
 }
 
 // Goes from those who may be meant to the one who is.
@@ -83,10 +86,9 @@ private:
         const auto all = known_.size();
         if (!prefer(&Search::is_reached_there) && prefer(&Search::is_reached) && known_.size() < all)
             return nullptr; // the address says one, the telephone another
-        if (are_one(known_) != false)
-            prefer(&Search::is_active);
+        std::erase_if(known_, [all = known_](const Customer* each) { return was_typed_again(*each, all); });
         prefer(&Search::has_had_number);
-        return are_one(known_) == true ? known_.front() : nullptr;
+        return are_one(known_) ? known_.front() : nullptr;
     }
 
     // Of the name alone only those who bear it today are sure.

@@ -126,6 +126,10 @@ TEST_F(MeantCustomer, MayStandTwiceAndBeDeletedOnce)
     EXPECT_EQ(meant(document_for(first)), first.id);
     customers_.delete_customer(first);
     EXPECT_EQ(meant(document_for(first)), second.id);
+    second.name = "Anna Lang";
+    second.street = "Kai 7";
+    customers_.upsert_customer(second);
+    EXPECT_EQ(meant(document_for(first)), second.id) << "whatever has become of her since";
     customers_.delete_customer(second);
     customers_.restore_customer(first);
     EXPECT_EQ(meant(document_for(first)), first.id);
