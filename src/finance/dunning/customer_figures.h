@@ -2,7 +2,6 @@
 
 #include "finance/open_items/open_items.h"
 #include "foundation/decimal.h"
-#include "parties/customers.h"
 
 #include <map>
 #include <string>
@@ -28,11 +27,8 @@ struct CustomerFinanceSummary {
     bool dunning_active() const { return max_dunning_level > 0; }
 };
 
-// Under which a customer's figures stand: his number, or his row where he has none.
-std::string figures_key(const parties::Customer& customer);
-
-// A customer without open items is missing. Throws when the figures cannot be read: nobody is told that a
-// customer owes nothing.
+// By `figures_key`. A customer without open items is missing. Throws when the figures cannot be read: nobody
+// is told that a customer owes nothing.
 std::map<std::string, CustomerFinanceSummary> read_customer_figures(
     const database::SQLiteStore& store, const sales::SalesRepository& repository, Date today);
 

@@ -3,10 +3,11 @@
 #include "finance/bank/bank_links.h"
 #include "finance/bank/negligible.h"
 #include "finance/bank/reminder_sums.h"
+#include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "parties/customers.h"
 #include "sales/document/lifecycle.h"
 #include "sales/parties/known_customers.h"
+#include "sales/store/document_reader.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/worth/preceding.h"
 
@@ -82,31 +83,6 @@ InvoicePayment payment_of(const sales::ArchiveRow& row, const sales::InvoiceWort
         worth.is_cancelled || worth.replaced_by, false, Decimal::from_cents(worth.claim)};
 }
 
-// A customer's: he may have had another number or name when they were written, or no number.
-class OwnInvoices {
-public:
-    OwnInvoices(const database::SQLiteStore& store, const parties::PartyKey& customer)
-        : known_(store), customer_(customer), stored_(find(customer.number, customer.name))
-    {
-    }
-
-    bool contain(const std::string& number, const std::string& name)
-    {
-        return means_the_same({.number = trimmed(number), .name = name}, customer_)
-            || (stored_ && find(number, name) == stored_);
-    }
-
-private:
-    const parties::Customer* find(const std::string& number, const std::string& name)
-    {
-        return known_.find(number, name, Json::object());
-    }
-
-    sales::KnownCustomers known_;
-    const parties::PartyKey& customer_;
-    const parties::Customer* stored_;
-};
-
 // What the invoices were worth before money went back on archived ones; nothing when none has.
 std::vector<sales::InvoiceWorth> worths_when_archived(
     const sales::MoneyReceived& received, std::span<const sales::ArchiveRow> invoices)
@@ -175,13 +151,7 @@ std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
     std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today)
 {
     const auto received = sales::read_money_received(store, invoices);
-    auto items = list_open_items(received, std::move(invoices), filter, today);
-    if (const parties::PartyKey customer{.number = trimmed(filter.customer_number)}; !customer.empty()) {
-        OwnInvoices own(store, customer);
-        std::erase_if(
-            items, [&](const OpenItem& item) { return !own.contain(item.customer_number, item.customer); });
-    }
-    return items;
+    return list_open_items(received, std::move(invoices), filter, today);
 }
 
 std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
@@ -208,6 +178,34 @@ std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
     return items;
 }
 
+std::string figures_key(const parties::Customer& customer)
+{
+    return text_or(trimmed(customer.customer_number), "#" + customer.id);
+}
+
+std::unordered_map<std::string, std::string> find_customers(const database::SQLiteStore& store,
+    const sales::SalesRepository& repository, std::span<const OpenItem> items)
+{
+    sales::KnownCustomers known(store);
+    std::unordered_map<std::string, std::string> customers;
+    std::unordered_map<std::string, const OpenItem*> unclear;
+    std::vector<std::string> ids;
+    for (const auto& item : items) {
+        const auto number = trimmed(item.customer_number);
+        customers.emplace(item.id, number);
+        if (!known.is_told_by(number) && unclear.emplace(item.id, &item).second)
+            ids.push_back(item.id);
+    }
+    sales::read_documents(
+        repository, sales::DocumentType::INVOICE, ids, [&](const std::string& id, const Json& invoice) {
+            const auto& item = *unclear.at(id);
+            if (const auto* customer
+                = known.find(item.customer_number, item.customer, object_at(invoice, "buyer")))
+                customers[id] = figures_key(*customer);
+        });
+    return customers;
+}
+
 std::vector<OpenItem> OpenItems::list(const OpenItemFilter& filter, Date today) const
 {
     std::vector<sales::ArchiveRow> invoices;
@@ -216,7 +214,12 @@ std::vector<OpenItem> OpenItems::list(const OpenItemFilter& filter, Date today) 
     } catch (const std::exception& error) {
         throw OpenItemsError(fmt::format("Open Items cannot be computed: {}", error.what()));
     }
-    return list_open_items(store_, std::move(invoices), filter, today);
+    auto items = list_open_items(store_, std::move(invoices), filter, today);
+    if (const auto number = trimmed(filter.customer_number); !number.empty()) {
+        const auto customers = find_customers(store_, repository_, items);
+        std::erase_if(items, [&](const OpenItem& item) { return customers.at(item.id) != number; });
+    }
+    return items;
 }
 
 std::optional<OpenItem> OpenItems::find(const std::string& id, Date today) const
@@ -229,15 +232,12 @@ std::optional<OpenItem> OpenItems::find(const std::string& id, Date today) const
 
 std::vector<OpenCredit> OpenItems::credits_beside(const OpenItem& item) const
 {
-    const parties::PartyKey customer{.number = trimmed(item.customer_number), .name = item.customer};
-    if (customer.empty())
-        return {};
     const auto invoices = repository_.list_invoices_for_archive_strict();
     const auto payments = read_invoice_payments(store_, invoices);
     auto db = store_.conn();
     auto reminders = read_reminder_sums(db);
-    OwnInvoices own(store_, customer);
     std::vector<OpenCredit> credits;
+    std::vector<OpenItem> of_whom{item};
     for (const auto& row : invoices) {
         if (row.status != sales::DocumentStatus::FINAL)
             continue;
@@ -246,11 +246,18 @@ std::vector<OpenCredit> OpenItems::credits_beside(const OpenItem& item) const
         const auto was_asked_for = [&](const ReminderSum& reminder) {
             return !payment.is_refund && reminder.charges >= sum.to_cents();
         };
-        if (!is_trifle(sum.to_cents()) && std::ranges::none_of(reminders[row.id], was_asked_for)
-            && own.contain(row.customer_number, row.customer))
+        if (!is_trifle(sum.to_cents()) && std::ranges::none_of(reminders[row.id], was_asked_for)) {
             credits.push_back({row.number, row.currency, sum});
+            of_whom.push_back({row.id, row.number, row.customer, row.customer_number});
+        }
     }
-    return credits;
+    const auto customers = find_customers(store_, repository_, of_whom);
+    const auto who = [&](const OpenItem& each) { return text_or(customers.at(each.id), each.customer); };
+    std::vector<OpenCredit> own;
+    for (size_t i = 0; i < credits.size(); ++i)
+        if (const auto whose = who(of_whom[i + 1]); !whose.empty() && whose == who(item))
+            own.push_back(std::move(credits[i]));
+    return own;
 }
 
 database::Records OpenItems::linked_transactions(const std::string& id) const

@@ -3,6 +3,7 @@
 #include "database/store.h"
 #include "foundation/decimal.h"
 #include "foundation/time.h"
+#include "parties/customer.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/invoice_worth.h"
 
@@ -73,6 +74,13 @@ std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
 // Of all customers.
 std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
     std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today);
+
+// Under which a customer's items count: his number, or his row where he has none.
+std::string figures_key(const parties::Customer& customer);
+// By item, the `figures_key` of whom its invoice means, whatever he is called today; its own number, if any,
+// when he is not stored or several may be meant. Only invoices whose number does not tell it are read.
+std::unordered_map<std::string, std::string> find_customers(const database::SQLiteStore& store,
+    const sales::SalesRepository& repository, std::span<const OpenItem> items);
 
 // Money that a customer has not got back yet.
 struct OpenCredit {

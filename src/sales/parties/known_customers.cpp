@@ -64,7 +64,7 @@ size_t KnownCustomers::count(const std::string& number) const
 
 bool KnownCustomers::is_told_by(const std::string& number) const
 {
-    return !number.empty() && known(by_number_, number).size() == count(number) && count(number) < 2;
+    return known(by_number_, number).size() == 1 && count(number) == 1;
 }
 
 std::string KnownCustomers::id_of(const Customer& customer) const

@@ -355,15 +355,18 @@ TEST_F(OpenItemsTest, FiltersNarrowTheList)
     EXPECT_EQ(found({.search = "übersee"}), "RE-2");
     EXPECT_EQ(found({.customer_number = " K-7 "}), "RE-1");
     parties::Customers customers(store_);
-    customers.upsert_customer({.customer_number = "K-7", .name = "Müller"});
+    customers.upsert_customer({.customer_number = "K-7", .name = "Müller & Söhne", .city = "Dresden"});
     auto renumbered = customers.find_customer("K-7").value();
     renumbered.customer_number = "K-9";
     customers.upsert_customer(renumbered);
     EXPECT_EQ(found({.customer_number = "K-9"}), "RE-1");
     auto older = invoice("RE-0", 10);
-    older["buyer"] = {{"name", "Müller"}};
+    older["buyer"] = {{"name", "Müller & Söhne"}, {"city", "Dresden"}};
     save(older);
+    customers.upsert_customer({.name = "Müller & Söhne", .city = "Ulm"});
     EXPECT_EQ(items_.list({.customer_number = "K-9"}).size(), 2u) << "he had no number then";
+    customers.upsert_customer({.customer_number = "K-7", .name = "Übersee AG"});
+    EXPECT_TRUE(items_.list({.customer_number = "K-7"}).empty()) << "it was his";
 }
 
 }

@@ -99,10 +99,12 @@ TEST_F(ContactFiguresTest, FindWhoOwesByNameAndAddressAndByHisFormerNumber)
     };
     const auto ulm = add({.name = "Eva Lang", .street = "Weg 1", .city = "Ulm"});
     const auto bonn = add({.name = "Eva Lang", .street = "Weg 1", .city = "Bonn"});
-    auto renumbered = add({.customer_number = "K-7", .name = "Müller & Söhne"});
+    auto renumbered = add({.customer_number = "K-7", .name = "Müller & Söhne", .city = "Kiel"});
     renumbered.customer_number = "K-70";
     customers.upsert_customer(renumbered);
-    save(invoice("1", 100.0)); // to K-7
+    auto former = invoice("1", 100.0); // to K-7
+    former["buyer"]["city"] = "Kiel";
+    save(former);
     for (const auto& [number, city] : {std::pair("2", "Bonn"), {"3", "Bonn"}, {"4", ""}}) {
         auto document = invoice(number, 50.0);
         document["buyer"] = {{"name", "Eva Lang"}, {"street", *city ? "Weg 1" : ""}, {"city", city}};
@@ -113,6 +115,8 @@ TEST_F(ContactFiguresTest, FindWhoOwesByNameAndAddressAndByHisFormerNumber)
         {std::pair(ulm, "—"), {bonn, "OP:2 | ÜF:2"}, {renumbered, "OP:1 | ÜF:1"}})
         EXPECT_EQ(finance_marker(all.customer(customer)), marker)
             << customer.city << customer.customer_number;
+    run("UPDATE customers SET former_numbers = NULL"); // as older versions have renumbered him
+    EXPECT_EQ(finance_marker(figures().customer(renumbered)), "OP:1 | ÜF:1");
 }
 
 TEST_F(ContactFiguresTest, CountsWhatAVendorStillLacks)
