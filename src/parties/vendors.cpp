@@ -126,6 +126,11 @@ std::vector<Vendor> read_vendors(SQLite::Database& db, const std::vector<std::st
     return read_vendors(db, "vendor_number IN (SELECT value FROM json_each(?))", {Json(vendor_numbers)});
 }
 
+std::optional<Vendor> read_vendor(SQLite::Database& db, long long id)
+{
+    return first(read_vendors(db, "id = ?", {id}));
+}
+
 void write_vendor(SQLite::Database& db, const Vendor& vendor, const Vendor* before)
 {
     const auto row = vendor_row(vendor);

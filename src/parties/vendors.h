@@ -48,6 +48,7 @@ Json to_json(const Vendor& vendor);
 // For many vendors in one transaction of the caller. Each is stored with its row in the audit trail, in place
 // of `before`, none for a new one.
 std::vector<Vendor> read_vendors(SQLite::Database& db, const std::vector<std::string>& vendor_numbers);
+std::optional<Vendor> read_vendor(SQLite::Database& db, long long id);
 void write_vendor(SQLite::Database& db, const Vendor& vendor, const Vendor* before);
 
 // The stored vendors.

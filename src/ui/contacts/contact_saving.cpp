@@ -88,7 +88,7 @@ std::string save_contact(const database::SQLiteStore& store, const Customer* bef
     return database::in_transaction(store, [&](SQLite::Database& db) -> std::string {
         const auto& number = customer.customer_number;
         auto stored = database::first(parties::read_customers(db, {number}));
-        if (stored && !(before && before->customer_number == number))
+        if (stored && !(before && before->id == stored->id))
             return taken_by(number, stored->name, parties::is_archived_customer(db, number));
         if (!stored && is_same_customer(before, customer))
             stored = parties::read_customer(db, before->id);
@@ -103,14 +103,14 @@ std::string save_contact(const database::SQLiteStore& store, const Vendor* befor
     return database::in_transaction(store, [&](SQLite::Database& db) -> std::string {
         const auto& number = vendor.vendor_number;
         auto stored = database::first(parties::read_vendors(db, {number}));
-        if (stored && !(before && before->vendor_number == number))
+        if (stored && !(before && before->id == stored->id))
             return taken_by(number, stored->name, stored->is_deleted);
-        if (!stored && is_same_vendor(before, vendor)) {
-            stored = database::first(parties::read_vendors(db, {before->vendor_number}));
-            einvoice::renumber_vendor(db, before->vendor_number, number);
-        }
-        parties::write_vendor(
-            db, keep_changes_of_others(stored, before, vendor), stored ? &*stored : nullptr);
+        if (!stored && is_same_vendor(before, vendor))
+            stored = parties::read_vendor(db, before->id);
+        const auto kept = keep_changes_of_others(stored, before, vendor);
+        if (stored && stored->vendor_number != kept.vendor_number)
+            einvoice::renumber_vendor(db, stored->vendor_number, kept.vendor_number);
+        parties::write_vendor(db, kept, stored ? &*stored : nullptr);
         return {};
     });
 }

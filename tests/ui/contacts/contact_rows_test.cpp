@@ -191,13 +191,13 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
     EXPECT_EQ(save_contact(store_, &renumbered, template_for_another), "");
     EXPECT_EQ(customers.list_customers().size(), 2u);
 
-    const Vendor vendor{.vendor_number = "L1", .name = "Holz"};
-    EXPECT_EQ(save_contact(store_, nullptr, vendor), "");
+    parties::Vendors vendors(store_);
+    EXPECT_EQ(save_contact(store_, nullptr, Vendor{.vendor_number = "L1", .name = "Holz"}), "");
+    const auto vendor = vendors.get_vendor_by_number("L1").value();
     EXPECT_EQ(
         save_contact(store_, &vendor, {.vendor_number = "L1", .name = "Holz & Co", .vat_id = "DE1"}), "");
     EXPECT_THAT(save_contact(store_, nullptr, vendor), HasSubstr("„Holz & Co“"));
 
-    parties::Vendors vendors(store_);
     einvoice::IncomingDocuments receipts(store_);
     receipts.upsert_incoming_document({{"id", "d1"}, {"source_type", "PDF"}, {"vendor_number", "L1"}});
     const auto listed = vendors.get_vendor_by_number("L1").value();
@@ -214,7 +214,8 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
 TEST_F(ContactStoreTest, KeepsWhatColleaguesHaveChangedOfAContact)
 {
     parties::Customers customers(store_);
-    const Customer before{.customer_number = "K1", .name = "Müller", .email = "a@x"};
+    Customer before{.customer_number = "K1", .name = "Müller", .email = "a@x"};
+    before.id = customers.upsert_customer(before);
     customers.upsert_customer({.customer_number = "K1", .name = "Müller", .email = "b@x", .phone = "0351"});
     auto typed = before;
     typed.name = "Müller GmbH";
@@ -223,6 +224,32 @@ TEST_F(ContactStoreTest, KeepsWhatColleaguesHaveChangedOfAContact)
     EXPECT_EQ(stored.name, "Müller GmbH");
     EXPECT_EQ(stored.phone, "0351");
     EXPECT_EQ(stored.email, "b@x");
+}
+
+TEST_F(ContactStoreTest, WritesOnNobodyElseWhomColleaguesHaveGivenTheNumber)
+{
+    const auto check = [&](auto record, auto number, const auto& find) {
+        record.name = "Müller";
+        record.*number = "1";
+        EXPECT_EQ(save_contact(store_, nullptr, record), "");
+        const auto opened = find("1").value();
+        auto theirs = opened;
+        theirs.*number = "2";
+        EXPECT_EQ(save_contact(store_, &opened, theirs), "");
+        auto mine = opened;
+        mine.city = "Ulm";
+        EXPECT_EQ(save_contact(store_, &opened, mine), "");
+        EXPECT_EQ(find("2")->city, "Ulm");
+        EXPECT_FALSE(find("1")) << "he stands once";
+        record.name = "Neu";
+        EXPECT_EQ(save_contact(store_, nullptr, record), "");
+        EXPECT_THAT(save_contact(store_, &opened, mine), HasSubstr("„Neu“"));
+        EXPECT_EQ(find("1")->city, "");
+    };
+    check(Customer(), &Customer::customer_number,
+        [&](const char* number) { return parties::Customers(store_).find_customer(number); });
+    check(Vendor(), &Vendor::vendor_number,
+        [&](const char* number) { return parties::Vendors(store_).get_vendor_by_number(number); });
 }
 
 TEST_F(ContactStoreTest, KeepsTheViewsOfColleagues)
