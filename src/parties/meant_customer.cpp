@@ -51,8 +51,9 @@ public:
             return find_numbered();
         if (name_.empty() || !prefer(&Search::was_called))
             return nullptr;
-        if (std::ranges::any_of(known_, [&](const Customer* each) { return has_department(*each); }))
-            prefer(&Search::is_no_other_office); // the right one may have moved out, and the others not
+        // The right one may have moved out, or not be stored, and the others not.
+        if (!prefer(&Search::is_no_other_office) && !prefer(&Search::is_reached))
+            return nullptr;
         return prefer(&Search::is_found_there) ? find_fitting() : find_by_name();
     }
 

@@ -135,6 +135,23 @@ TEST_F(MeantCustomer, MayStandTwiceAndBeDeletedOnce)
     EXPECT_EQ(meant(document_for(first)), first.id);
 }
 
+TEST_F(MeantCustomer, IsNoOtherOfficeWhenHisOwnIsNotStored)
+{
+    Customer office{.customer_number = "K-1",
+        .name = "Stadt Ulm",
+        .street = "Markt 1",
+        .email = "bau@ulm.example",
+        .department = "Bauamt"};
+    office = add(office);
+    auto document = document_for(office);
+    document.number = "";
+    document.department = "Hochbauamt";
+    EXPECT_EQ(meant(document), office.id) << "it has another name today";
+    document.email = "schule@ulm.example";
+    document.department = "Schulamt";
+    EXPECT_EQ(meant(document), "");
+}
+
 // Whoever may only read has the columns of those who write.
 TEST_F(MeantCustomer, IsFoundInADatabaseOfAnOlderVersion)
 {
