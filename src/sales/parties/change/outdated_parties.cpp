@@ -51,12 +51,14 @@ void compare_address(OutdatedValues& found, const auto& written, const auto& sto
 void look_among_namesakes(CustomerSince& since, const database::SQLiteStore& store,
     const parties::PartyKey& key, const std::vector<parties::Customer>& namesakes)
 {
-    const auto may_be_he = [&](const parties::Customer& each) {
-        const auto own = key_of(each);
-        return parties::is_same_address(own, key)
-            && (own.department.empty() || key.department.empty() || own.department == key.department);
+    const auto is_other_office = [&](const parties::Customer& each) {
+        const auto own = trimmed(each.department);
+        return !own.empty() && !key.department.empty() && own != key.department;
     };
-    if (namesakes.size() == 1)
+    const auto may_be_he = [&](const parties::Customer& each) {
+        return parties::is_same_address(key_of(each), key) && !is_other_office(each);
+    };
+    if (namesakes.size() == 1 && !is_other_office(namesakes.front()))
         since.now = present_customer(&store, {.id = namesakes.front().id});
     else if (namesakes.size() > 1 && !parties::is_same_address(key, {})
         && std::ranges::none_of(namesakes, may_be_he))

@@ -177,6 +177,17 @@ TEST_F(OutdatedParties, AreFoundWhenTheNewAddressCameWithTheFirstNumber)
     EXPECT_THAT(since.namesakes, testing::HasSubstr("heißen „TSV Kiel e. V.“"));
 }
 
+TEST_F(OutdatedParties, AreNotThoseOfAnotherOffice)
+{
+    auto parties = chosen();
+    parties.buyer = {.name = parties.buyer.name, .street = "Hafen 3", .city = "Kiel"};
+    store([](Customer& stored) { stored.department = "Bauamt"; });
+    for (const auto& [office, is_stored] : {std::pair("Bauamt", true), {"Schulamt", false}}) {
+        parties.buyer.department = office;
+        EXPECT_EQ(customer_since(&store_, written(parties)).now.has_value(), is_stored) << office;
+    }
+}
+
 TEST_F(OutdatedParties, LeaveWhatWasGivenForOneDocument)
 {
     form_.iban = "DE02120300000000202051";
