@@ -140,10 +140,14 @@ TEST_F(PdfBridge, SaysWhyAFileCannotBeWritten)
 {
     const auto disk = data_.scratch() / "disk";
     test::on_small_disk(disk, 1, [&] {
-        test::fill_disk(disk);
+        const auto filler = test::fill_disk(disk);
         output_ = disk / "RE-1.pdf";
         EXPECT_EQ(export_invoice().message,
             "Auf dem Laufwerk ist kein Platz mehr.\n\nBitte wählen Sie einen anderen Ordner.");
+        output_ = data_.scratch() / "RE-1.pdf";
+        std::filesystem::resize_file(filler, 1 << 19); // too little for the printer's fonts
+        platform::set_environment("TMPDIR", disk.string());
+        EXPECT_EQ(export_invoice().message, "Auf dem Laufwerk ist kein Platz mehr.");
     });
     test::write_text(output_.parent_path(), "no folder");
     EXPECT_EQ(export_invoice().message, "Der Ordner ist keiner.\n\nBitte wählen Sie einen anderen Ordner.");
