@@ -202,6 +202,18 @@ TEST_F(AskedSum, ACorrectionThatNamesADifferenceCorrectsItsInvoice)
     EXPECT_THAT(facts(draft("KR-5", 700, "CORRECTION_INVOICE", "KR-4")), HasSubstr("KR-3 ist archiviert"));
 }
 
+TEST_F(AskedSum, ADifferenceIsNotGivenBackTwiceWithoutAWord)
+{
+    issue("RE-1", 1000);
+    correct("KR-1", -100, "RE-1");
+    const auto repeated = draft("KR-2", -100, "CORRECTION_INVOICE", "KR-1"); // to his new address
+    EXPECT_THAT(facts(repeated), HasSubstr("KR-1 gibt dem Kunden schon 100,00 EUR"));
+    issue("ST-1", -100, "CANCELLATION_INVOICE", "KR-1"); // as advised
+    EXPECT_EQ(facts(repeated), "");
+    correct("KR-2", -100, "KR-1");
+    EXPECT_EQ(open("RE-1"), 900);
+}
+
 TEST_F(AskedSum, TwoCorrectionsAskForTheirSumOnce)
 {
     issue("RE-1", 1000);
