@@ -202,6 +202,18 @@ TEST_F(AskedSum, ACorrectionThatNamesADifferenceCorrectsItsInvoice)
     EXPECT_THAT(facts(draft("KR-5", 700, "CORRECTION_INVOICE", "KR-4")), HasSubstr("KR-3 ist archiviert"));
 }
 
+TEST_F(AskedSum, ACancelledDownPaymentIsNotDeductedWithoutAWord)
+{
+    issue("AR-1", 400, "DOWN_PAYMENT");
+    pay("AR-1", 400);
+    issue("ST-1", 400, "CANCELLATION_INVOICE", "AR-1");
+    sales::change_status(repository_, {"INVOICE", "ST-1", "FINAL", "ARCHIVED", {}}); // sent back, not linked
+    auto form = test::simple_invoice();
+    test::prepay(form, "400", "AR-1");
+    entered_ = form.prepay_rows;
+    EXPECT_THAT(facts(draft("SR-1", 1000, "FINAL_INVOICE")), HasSubstr("Die Rechnung AR-1 ist storniert"));
+}
+
 TEST_F(AskedSum, ADifferenceIsNotGivenBackTwiceWithoutAWord)
 {
     issue("RE-1", 1000);
