@@ -172,7 +172,8 @@ TEST_F(CodeBoxes, HalfACodeIsNone)
     };
 
     type_and_look_up("A");
-    QTest::keyClick(&box, Qt::Key_S, Qt::ControlModifier);
+    for (int i = 0; i < 2; ++i) // in a hurry
+        QTest::keyClick(&box, Qt::Key_S, Qt::ControlModifier);
     EXPECT_EQ(saved, "") << "more may follow";
     QTest::keyClicks(&box, "T");
     EXPECT_TRUE(QTest::qWaitFor([&] { return !saved.empty(); }));
