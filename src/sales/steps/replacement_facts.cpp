@@ -157,10 +157,11 @@ std::string given_back_twice(const InvoiceAmongOthers& all, const Replacement& i
         return {};
     const auto& currency = all.own.currency;
     const auto owed = settle(all.invoice).amount_due().to_cents() + given;
-    return fmt::format("{} ist archiviert, obwohl der Erstattung von {} keine Zahlung zugeordnet ist: Diese "
-                       "Rechnung rechnet, als hätte der Kunde das Geld nicht bekommen. Hat er es schon, {}. "
-                       "Schreiben Sie das dann bitte dazu, und ordnen Sie die frühere Zahlung dieser "
-                       "Rechnung zu.",
+    return fmt::format(
+        "{0} ist archiviert, obwohl der Erstattung von {1} keine Zahlung zugeordnet ist: Diese "
+        "Rechnung rechnet, als hätte der Kunde das Geld nicht bekommen. Hat er es schon, {2}: "
+        "Ordnen Sie dann bitte zuerst {0} die Zahlung zu, im Workflow unter „Weitere“ mit „Zu "
+        "Finanzen wechseln“. Ist sie dort nicht zu finden, schreiben Sie es bitte dazu.",
         join(numbers, " und "), money(given, currency),
         owed > 0       ? fmt::format("schuldet er {}", money(owed, currency))
             : owed < 0 ? fmt::format("bekommt er nur noch {}", money(owed, currency))

@@ -140,9 +140,14 @@ TEST_F(AskedSum, ACorrectionAsksForARefundThatWasPaidOut)
     pay("AR-1", 1000);
     auto form = test::simple_invoice();
     test::prepay(form, "1000", "AR-1");
+    form.prepay_rows.back().tax_rate = "0";
     entered_ = form.prepay_rows;
     issue("SR-1", 800, "FINAL_INVOICE");
+    sales::change_status(repository_, {"INVOICE", "SR-1", "FINAL", "ARCHIVED", {}});
+    const auto question = [&] { return facts(draft("KR-900", 900, "CORRECTION_INVOICE", "SR-1")); };
+    EXPECT_THAT(question(), HasSubstr("schuldet er 100,00 EUR: Ordnen Sie dann bitte zuerst SR-1 die Zahl"));
     pay("SR-1", -200);
+    EXPECT_EQ(question(), "") << "the way out";
     std::string standing = "SR-1";
     for (const double total : {900, 1000, 1100}) {
         const auto number = fmt::format("KR-{}", total);
