@@ -50,7 +50,9 @@ void read_customer(SQLite::Statement& row, Customer& customer)
         *former = row.getColumn(column++).getString();
     if (customer.postcode.empty())
         customer.postcode = customer.zip;
-    if (customer.country_code.empty())
+    // Older versions have the other column alone, and this one says DE of everybody.
+    if (customer.country_code.empty()
+        || (customer.country_code == "DE" && !trimmed(customer.country).empty()))
         customer.country_code = customer.country;
 }
 
