@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <set>
 
 namespace orvedo::parties {
 
@@ -17,18 +18,25 @@ namespace {
 
 constexpr const char* ACTIVE = "COALESCE(is_deleted, 0) = 0";
 
-std::string column_names()
-{
-    std::vector<std::string> names;
-    for (const auto& field : customer_columns())
-        names.emplace_back(field.name);
-    return join(names, ", ");
-}
-
-// Whoever may only read finds a shared database as its writers' version has left it.
+// Whoever may only read finds a shared database as its writers' version has left it: without newer columns.
 bool keeps_former_ones(SQLite::Database& db)
 {
     return column_exists(db, "customers", "former_addresses");
+}
+
+// As `read_customer` takes them.
+std::string columns_to_read(SQLite::Database& db)
+{
+    std::set<std::string> present;
+    for (const auto& name : column_names(db, "customers"))
+        present.insert(to_lower(name));
+    std::vector<std::string> columns;
+    const auto add = [&](const char* name) { columns.emplace_back(present.contains(name) ? name : "NULL"); };
+    for (const auto& field : customer_columns())
+        add(field.name);
+    for (const auto* name : {"id", "is_deleted", "former_numbers", "former_names", "former_addresses"})
+        add(name);
+    return join(columns, ", ");
 }
 
 void read_customer(SQLite::Statement& row, Customer& customer)
@@ -42,17 +50,17 @@ void read_customer(SQLite::Statement& row, Customer& customer)
         *former = row.getColumn(column++).getString();
     if (customer.postcode.empty())
         customer.postcode = customer.zip;
-    if (customer.country_code.empty())
+    // Older versions have the other column alone, and this one says DE of everybody.
+    if (customer.country_code.empty()
+        || (customer.country_code == "DE" && !trimmed(customer.country).empty()))
         customer.country_code = customer.country;
 }
 
 std::vector<Customer> read_customers(
     SQLite::Database& db, const std::string& condition, const Values& values = {})
 {
-    SQLite::Statement rows(db,
-        fmt::format("SELECT {}, id, is_deleted, {} FROM customers WHERE {}", column_names(),
-            keeps_former_ones(db) ? "former_numbers, former_names, former_addresses" : "NULL, NULL, NULL",
-            condition));
+    SQLite::Statement rows(
+        db, fmt::format("SELECT {} FROM customers WHERE {}", columns_to_read(db), condition));
     bind_values(rows, values);
     std::vector<Customer> customers;
     while (rows.executeStep())

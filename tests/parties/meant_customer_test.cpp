@@ -157,7 +157,7 @@ TEST_F(MeantCustomer, IsFoundInADatabaseOfAnOlderVersion)
 {
     const auto anna = add({.customer_number = "K-1", .name = "Anna Voß"});
     run("DROP INDEX idx_customers_former_numbers");
-    for (const char* column : {"former_numbers", "former_names", "former_addresses"})
+    for (const char* column : {"former_numbers", "former_names", "former_addresses", "fax"})
         run(std::string("ALTER TABLE customers DROP COLUMN ") + column);
     const database::SQLiteStore older(store_.db_path(), {.read_only = true});
     for (const auto& key : {PartyKey{.number = "K-1"}, {.name = "Anna Voß"}})

@@ -1,4 +1,3 @@
-#include "foundation/json_access.h"
 #include "pdf/letter/letter_parts.h"
 #include "sales/worth/payment_means.h"
 

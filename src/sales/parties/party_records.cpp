@@ -57,9 +57,9 @@ Customer form_from_customer(const Customer& customer)
     for (const auto& field : CUSTOMER_FIELDS)
         form.*field.member = customer.*field.member;
     // Older versions fill only `zip` and `country`; `country_code` then says DE.
-    form.postcode = text_or(customer.zip, customer.postcode);
+    form.postcode = text_or(trimmed(customer.zip), customer.postcode);
     if (form.country_code.empty() || form.country_code == "DE")
-        form.country_code = text_or(customer.country, "DE");
+        form.country_code = text_or(trimmed(customer.country), "DE");
     form.endpoint_scheme = code_before_dash(form.endpoint_scheme);
     return form;
 }

@@ -1,5 +1,4 @@
 #include "database/connection.h"
-#include "foundation/json_access.h"
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/series.h"

@@ -37,7 +37,8 @@ TEST(PartyRecords, KeepEveryFieldOfACompany)
     EXPECT_EQ(form_from_company(company_from_form(company)), company);
     EXPECT_EQ(company_from_form(company).country, company.country_code);
     const auto preset = company_preset(company, "Standard");
-    EXPECT_EQ(preset.size(), 33u);
+    constexpr size_t OTHERS = 4; // the profile's name, `small_business`, `address` and `bank`
+    EXPECT_EQ(preset.size(), std::size(parties::COMPANY_FIELDS) + OTHERS);
     EXPECT_EQ(company_from_preset(preset), company);
 }
 
@@ -65,7 +66,7 @@ TEST(PartyRecords, OfCustomerFilesKeepTheirKeys)
 {
     const auto buyer = filled<parties::Customer>(parties::CUSTOMER_FIELDS);
     const auto record = customer_preset(buyer, buyer.name);
-    EXPECT_EQ(record.size(), 26);
+    EXPECT_EQ(record.size(), std::size(parties::CUSTOMER_FIELDS));
     EXPECT_EQ(record["zip"], buyer.postcode);
     EXPECT_EQ(customer_from_preset({{"customer_id", "K1"}, {"postcode", "10115"}}).customer_number, "K1");
 }

@@ -173,6 +173,17 @@ TEST_F(Contacts, AnUnknownCountryIsNotStored)
     EXPECT_EQ(parties::Customers(store()).find_customer("K1")->country, "AT");
 }
 
+TEST_F(Contacts, ACustomerOfAnOlderVersionStaysAbroad)
+{
+    store().conn().exec(
+        "UPDATE customers SET country = 'AT', country_code = 'DE' WHERE customer_number = 'K1'");
+    ASSERT_TRUE(list().select_where([](const Json& row) { return row["number"] == "K1"; }));
+    answer({fill_in({{"phone", "0731 55"}})});
+    list().on_double_click({});
+    const auto saved = parties::Customers(store()).find_customer("K1").value();
+    EXPECT_EQ(saved.phone + saved.country + saved.country_code, "0731 55ATAT");
+}
+
 TEST_F(Contacts, ShowsTheContactThatIsAskedForWhateverTheFilter)
 {
     QTest::keyClicks(child<QLineEdit>(tab_, "search"), "adler");
