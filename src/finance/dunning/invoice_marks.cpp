@@ -36,7 +36,7 @@ const char* InvoiceMark::payment_mark() const
 {
     switch (payment) {
     case PaymentStatus::paid:
-        return "PAID";
+        return is_cancelled ? "—" : "PAID"; // nobody had to
     case PaymentStatus::partial:
         return "PART";
     case PaymentStatus::overdue:

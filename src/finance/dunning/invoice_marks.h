@@ -13,7 +13,7 @@ struct InvoiceMark {
 
     // In place of the invoice's own one, which stays as it is stored.
     std::string shown_status(const std::string& status) const;
-    const char* payment_mark() const; // "PAID", "PART", "OVER" or "OPEN"
+    const char* payment_mark() const; // "PAID", "PART", "OVER", "OPEN" or "—"
     // "STOP", "D1" to "D3", "CLOSED" once it is paid; "—" when nobody was reminded.
     const char* dunning_code() const;
     // Stage by stage, blocked cases last.

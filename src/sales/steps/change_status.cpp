@@ -16,6 +16,7 @@
 #include "sales/steps/invoice_among_others.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
+#include "sales/worth/payment_means.h"
 #include "sales/worth/preceding.h"
 
 #include <algorithm>
@@ -33,16 +34,19 @@ std::string name_of(const std::string& doc_type, const std::string& doc_id)
     return fmt::format("{} {}", get_doc_type_label(doc_type), doc_id);
 }
 
-// Whoever takes back the last of an invoice cancels the whole.
-bool leaves_a_rest(const SalesRepository& repository, const Json& cancellation)
+// Whoever takes back the last of an invoice cancels the whole. What was paid at the counter has gone back
+// with each part.
+bool is_cancelled_part(const SalesRepository& repository, const Json& cancellation, const Json& invoice)
 {
     const InvoiceAmongOthers all(repository, cancellation);
     if (!all.named)
         return false;
     const auto& named = all.rows[*all.named];
     const auto cancelled = std::abs(signed_cents(all.own, all.own.gross));
+    const bool was_paid_at_once = std::ranges::any_of(settle(invoice).prepayments,
+        [&](const Prepayment& payment) { return pays_the_sale(invoice, payment); });
     return cancelled < signed_cents(named, named.gross)
-        && cancelled != all.sum_of(all.chains.chain_of(*all.named));
+        && (was_paid_at_once || cancelled != all.sum_of(all.chains.chain_of(*all.named)));
 }
 
 // Without them it would take back, or claim, more than the named invoice did. A difference has none, nor has
@@ -54,7 +58,7 @@ void check_down_payments(const SalesRepository& repository, const Json& document
         return;
     const auto effect = preceding_effect(document, extract_archive_row(named, DocumentType::INVOICE));
     const bool cancels = resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE";
-    const bool is_part = cancels && leaves_a_rest(repository, document);
+    const bool is_part = cancels && is_cancelled_part(repository, document, named);
     if (deducts && (effect == PrecedingEffect::CHANGES || is_part))
         throw InvalidDocument(
             fmt::format("{} Rechnung {}: Die Abschläge hat sie schon verrechnet. Bitte im Dokumenteditor "

@@ -54,7 +54,11 @@ std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, const
     }
     const auto& row = all.rows[all.chains.standing(chain)];
     const auto asked = all.sum_of(chain);
-    if (cents <= asked + 1 || own <= paid_with_credit(all, chain) + 1)
+    if (cents <= asked + 1)
+        return {};
+    // Who has cancelled a down payment has often sent it back, too, and linked no payment.
+    if (const bool is_cancelled = asked <= 0 && row.claim > 0;
+        !is_cancelled && own <= paid_with_credit(all, chain) + 1)
         return {};
     if (asked <= 0)
         return fmt::format(

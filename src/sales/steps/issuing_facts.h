@@ -24,7 +24,7 @@ Facts facts_before_issuing(const SalesRepository& repository, const Json& invoic
 // Its parts, each in a file of its own; a sentence is empty where all is well. A new one also gets its place
 // in the list of `issuing_facts.cpp`.
 Facts claim_facts(const InvoiceAmongOthers& all); // what is owed with the invoice that it names
-Facts replacement_facts(const InvoiceAmongOthers& all); // what a complete correction does to that one
+Facts replacement_facts(const InvoiceAmongOthers& all); // what a correction does to that one
 Facts payment_facts(const InvoiceAmongOthers& all); // what was paid on that one before
 Facts company_facts(const InvoiceAmongOthers& all); // who has written that one
 Facts order_facts(const InvoiceAmongOthers& all); // what is billed already of its order

@@ -157,22 +157,38 @@ std::string given_back_twice(const InvoiceAmongOthers& all, const Replacement& i
         return {};
     const auto& currency = all.own.currency;
     const auto owed = settle(all.invoice).amount_due().to_cents() + given;
-    return fmt::format("{} ist archiviert, obwohl der Erstattung von {} keine Zahlung zugeordnet ist: Diese "
-                       "Rechnung rechnet, als hätte der Kunde das Geld nicht bekommen. Hat er es schon, {}. "
-                       "Schreiben Sie das dann bitte dazu, und ordnen Sie die frühere Zahlung dieser "
-                       "Rechnung zu.",
+    return fmt::format(
+        "{0} ist archiviert, obwohl der Erstattung von {1} keine Zahlung zugeordnet ist: Diese "
+        "Rechnung rechnet, als hätte der Kunde das Geld nicht bekommen. Hat er es schon, {2}: "
+        "Ordnen Sie dann bitte zuerst {0} die Zahlung zu, im Workflow unter „Weitere“ mit „Zu "
+        "Finanzen wechseln“. Ist sie dort nicht zu finden, schreiben Sie es bitte dazu.",
         join(numbers, " und "), money(given, currency),
         owed > 0       ? fmt::format("schuldet er {}", money(owed, currency))
             : owed < 0 ? fmt::format("bekommt er nur noch {}", money(owed, currency))
                        : "ist nichts mehr offen");
 }
 
+// Only its address was wrong, say.
+std::string repeated_difference(const InvoiceAmongOthers& all)
+{
+    const auto& row = all.rows[*all.named];
+    return row.preceding_effect != PrecedingEffect::CHANGES || row.gross != all.own.gross
+            || !all.chains.stands(*all.named)
+        ? std::string()
+        : fmt::format("{0} gibt dem Kunden schon {1}, diese Korrekturrechnung gibt ihm noch einmal so viel. "
+                      "Soll sie an die Stelle von {0} treten, stornieren Sie bitte zuerst {0}.",
+            row.number, money(signed_cents(row, row.gross), row.currency));
+}
+
 }
 
 Facts replacement_facts(const InvoiceAmongOthers& all)
 {
-    if (!all.named || all.own.preceding_effect != PrecedingEffect::REPLACES
-        || all.rows[*all.named].currency != all.own.currency)
+    if (!all.named || all.rows[*all.named].currency != all.own.currency)
+        return {};
+    if (all.own.preceding_effect == PrecedingEffect::CHANGES)
+        return {repeated_difference(all)};
+    if (all.own.preceding_effect != PrecedingEffect::REPLACES)
         return {};
     const auto issued = issue(all);
     return {replaced_by_difference(all, issued), corrected_since(all, issued), given_back_twice(all, issued)};

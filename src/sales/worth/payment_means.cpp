@@ -121,12 +121,14 @@ std::string_view nothing_to_pay(const Json& invoice)
 bool pays_the_sale(const Json& invoice, const Prepayment& payment)
 {
     const auto variant = resolve_invoice_kind(invoice).variant;
-    const auto paid = parse_date(payment.date), issued = parse_date(document_date(invoice));
+    const bool cancels = variant == "CANCELLATION_INVOICE";
+    // A cancellation repeats what was paid on the day of its invoice.
+    const auto sold = cancels ? trimmed_at(invoice, "invoice.preceding_date") : document_date(invoice);
+    const auto paid = parse_date(payment.date), issued = parse_date(sold);
     const bool came_before = paid && issued && *paid < *issued;
     const bool names_invoice
         = std::ranges::any_of(payment.invoice_reference + payment.reference + payment.description, is_digit);
-    return (variant == "STANDARD" || variant == "CANCELLATION_INVOICE") && !came_before && !names_invoice
-        && settle(invoice).is_paid();
+    return (variant == "STANDARD" || cancels) && !came_before && !names_invoice && settle(invoice).is_paid();
 }
 
 }

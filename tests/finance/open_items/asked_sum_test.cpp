@@ -140,9 +140,14 @@ TEST_F(AskedSum, ACorrectionAsksForARefundThatWasPaidOut)
     pay("AR-1", 1000);
     auto form = test::simple_invoice();
     test::prepay(form, "1000", "AR-1");
+    form.prepay_rows.back().tax_rate = "0";
     entered_ = form.prepay_rows;
     issue("SR-1", 800, "FINAL_INVOICE");
+    sales::change_status(repository_, {"INVOICE", "SR-1", "FINAL", "ARCHIVED", {}});
+    const auto question = [&] { return facts(draft("KR-900", 900, "CORRECTION_INVOICE", "SR-1")); };
+    EXPECT_THAT(question(), HasSubstr("schuldet er 100,00 EUR: Ordnen Sie dann bitte zuerst SR-1 die Zahl"));
     pay("SR-1", -200);
+    EXPECT_EQ(question(), "") << "the way out";
     std::string standing = "SR-1";
     for (const double total : {900, 1000, 1100}) {
         const auto number = fmt::format("KR-{}", total);
@@ -200,6 +205,30 @@ TEST_F(AskedSum, ACorrectionThatNamesADifferenceCorrectsItsInvoice)
     correct("KR-4", -100, "KR-3");
     sales::change_status(repository_, {"INVOICE", "KR-3", "FINAL", "ARCHIVED", {}});
     EXPECT_THAT(facts(draft("KR-5", 700, "CORRECTION_INVOICE", "KR-4")), HasSubstr("KR-3 ist archiviert"));
+}
+
+TEST_F(AskedSum, ACancelledDownPaymentIsNotDeductedWithoutAWord)
+{
+    issue("AR-1", 400, "DOWN_PAYMENT");
+    pay("AR-1", 400);
+    issue("ST-1", 400, "CANCELLATION_INVOICE", "AR-1");
+    sales::change_status(repository_, {"INVOICE", "ST-1", "FINAL", "ARCHIVED", {}}); // sent back, not linked
+    auto form = test::simple_invoice();
+    test::prepay(form, "400", "AR-1");
+    entered_ = form.prepay_rows;
+    EXPECT_THAT(facts(draft("SR-1", 1000, "FINAL_INVOICE")), HasSubstr("Die Rechnung AR-1 ist storniert"));
+}
+
+TEST_F(AskedSum, ADifferenceIsNotGivenBackTwiceWithoutAWord)
+{
+    issue("RE-1", 1000);
+    correct("KR-1", -100, "RE-1");
+    const auto repeated = draft("KR-2", -100, "CORRECTION_INVOICE", "KR-1"); // to his new address
+    EXPECT_THAT(facts(repeated), HasSubstr("KR-1 gibt dem Kunden schon 100,00 EUR"));
+    issue("ST-1", -100, "CANCELLATION_INVOICE", "KR-1"); // as advised
+    EXPECT_EQ(facts(repeated), "");
+    correct("KR-2", -100, "KR-1");
+    EXPECT_EQ(open("RE-1"), 900);
 }
 
 TEST_F(AskedSum, TwoCorrectionsAskForTheirSumOnce)

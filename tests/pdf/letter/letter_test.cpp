@@ -108,6 +108,12 @@ TEST(Letter, MoneyForTheSaleItselfIsNoDownPayment)
         invoice["prepayments"][0][key] = value;
         EXPECT_THAT(text_at(letter_of(invoice)["totals"][4], "note"), HasSubstr("USt")) << key;
     }
+
+    invoice["prepayments"] = {cash};
+    invoice["prepayments"][0]["date"] = "2026-01-30";
+    set_path(invoice, "invoice.invoice_variant", "CANCELLATION_INVOICE");
+    set_path(invoice, "invoice.preceding_date", "2026-01-30");
+    EXPECT_EQ(letter_of(invoice)["totals"][4]["label"], "Bereits gezahlt") << "taken back later";
 }
 
 TEST(Letter, WhoGotARefundSendsItBackWhenItsInvoiceIsCancelled)

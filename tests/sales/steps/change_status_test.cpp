@@ -86,8 +86,9 @@ TEST_F(ChangeStatusTest, ACancelledPartLeavesTheDownPaymentsWithItsInvoice)
 {
     const Json paid = {{{"invoice_reference", "AZ-1"}, {"amount_gross", 119}, {"tax_rate", 19}}};
     const auto whole = number_at(save("SR-1", "FINAL", "FINAL_INVOICE", {}, paid), "amounts.total_gross");
+    const auto* invoice = "SR-1";
     const auto cancel = [&](const char* number, double total, const Json& deducted) {
-        auto cancellation = save(number, "DRAFT", "CANCELLATION_INVOICE", "SR-1", deducted);
+        auto cancellation = save(number, "DRAFT", "CANCELLATION_INVOICE", invoice, deducted);
         set_path(cancellation, "amounts.total_gross", total);
         repository_.save_document_snapshot(cancellation);
         return issue(number);
@@ -96,6 +97,13 @@ TEST_F(ChangeStatusTest, ACancelledPartLeavesTheDownPaymentsWithItsInvoice)
     EXPECT_EQ(cancel("ST-2", 100, Json::array()), "");
     EXPECT_THAT(cancel("ST-3", whole - 100, Json::array()), HasSubstr("Abschläge, die hier fehlen"));
     EXPECT_EQ(cancel("ST-4", whole - 100, paid), "") << "the rest";
+
+    const Json cash = {{{"amount_gross", whole}, {"tax_rate", 19}}};
+    invoice = "RE-1";
+    save(invoice, "FINAL", "STANDARD", {}, cash);
+    EXPECT_EQ(cancel("ST-5", 100, Json::array()), "");
+    EXPECT_THAT(cancel("ST-6", whole - 100, cash), HasSubstr("nur ein Teil")) << "it asked for 100";
+    EXPECT_EQ(cancel("ST-7", whole - 100, Json::array()), "");
 }
 
 TEST_F(ChangeStatusTest, ADraftIsArchivedOnlyWhenItIsComplete)

@@ -81,6 +81,7 @@ TEST_F(ArchiveRows, ACancelledInvoiceIsNamedSoAndFoundByItsStoredStatus)
     const auto rows = read_archive(repository_, &store_, nullptr, {.status = "FINAL", .search = "RE-1"}).rows;
     ASSERT_EQ(rows.size(), 1u);
     EXPECT_EQ(text_at(rows[0], "status"), "Storniert");
+    EXPECT_EQ(text_at(rows[0], "pay"), "—") << "nobody has paid it";
 }
 
 TEST(ArchiveTexts, ALongXmlLineIsBrokenBetweenElements)

@@ -158,19 +158,29 @@ TEST_F(CodeBoxes, HalfACodeIsNone)
     box.show_code("DE");
     form.show();
     ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
-    box.setFocus();
-    box.lineEdit()->selectAll();
-
-    QTest::keyClicks(&box, "A");
-    QWidget other; // to look something up
+    QWidget other;
     other.show();
-    other.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&other));
-    form.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
-    QTest::keyClick(&box, Qt::Key_S, Qt::ControlModifier);
+    const auto type_and_look_up = [&](const char* text) {
+        box.setFocus();
+        box.lineEdit()->selectAll();
+        QTest::keyClicks(&box, text);
+        box.completer()->popup()->hide();
+        for (auto* window : {&other, &form}) {
+            window->activateWindow();
+            EXPECT_TRUE(QTest::qWaitForWindowActive(window));
+        }
+    };
+
+    type_and_look_up("A");
+    for (int i = 0; i < 2; ++i) // in a hurry
+        QTest::keyClick(&box, Qt::Key_S, Qt::ControlModifier);
     EXPECT_EQ(saved, "") << "more may follow";
     QTest::keyClicks(&box, "T");
     EXPECT_TRUE(QTest::qWaitFor([&] { return !saved.empty(); }));
     EXPECT_EQ(saved, "AT ");
+
+    type_and_look_up("B");
+    EXPECT_EQ(box.code(), "AT");
+    save.setFocus();
+    EXPECT_EQ(box.code(), "BE");
 }

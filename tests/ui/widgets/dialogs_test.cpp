@@ -262,38 +262,50 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
             key == '\t' ? Qt::Key_Tab : Qt::Key(is_control ? key.unicode() + '@' : key.toUpper().unicode()),
             key, is_control ? Qt::ControlModifier : Qt::NoModifier);
     };
+    struct Question : QDialog {
+        using QDialog::QDialog;
+        std::function<void()> seen;
+        bool event(QEvent* event) override
+        {
+            if (event->type() == QEvent::WindowActivate)
+                QTimer::singleShot(0, this, seen);
+            return QDialog::event(event);
+        }
+    };
     const auto ask = [&](QLineEdit& name) {
-        QDialog question(name.window());
+        Question question(name.window());
         QPushButton yes(&question);
         QObject::connect(&yes, &QPushButton::clicked, &question, &QDialog::accept);
-        QTimer::singleShot(900, &question, [&] { // it has come when he paused, and he has thought for a moment
+        question.seen = [&] {
             type(question, 's');
             type(question, ' ');
-        });
-        QTimer::singleShot(940, &question, &QDialog::reject);
+            question.reject();
+        };
         EXPECT_EQ(question.exec(), QDialog::Rejected) << "nobody has read it";
         EXPECT_EQ(name.text(), "Bah") << "what is saved would be something else";
     };
     const auto ask_password = [&](QLineEdit& name) {
-        QDialog login(name.window());
+        Question login(name.window());
         QLineEdit password(&login);
-        QTimer::singleShot(600, &login, [&] {
+        login.seen = [&] {
             type(login, 'x');
             login.reject();
-        });
+        };
         login.exec();
         EXPECT_EQ(password.text(), "x");
     };
     const auto ask_name = [&](QLineEdit& name) {
-        QDialog save_as(name.window());
+        Question save_as(name.window());
         QLineEdit proposed("Neumann", &save_as);
         proposed.selectAll();
-        QTimer::singleShot(600, &save_as, [&] { type(save_as, 's'); });
-        QTimer::singleShot(2000, &save_as, [&] {
+        save_as.seen = [&] {
+            type(save_as, 's');
             EXPECT_EQ(proposed.text(), "Neumann") << "nobody had read it";
-            type(save_as, 'x');
-            save_as.reject();
-        });
+            QTimer::singleShot(1600, &save_as, [&] { // after the longest pause
+                type(save_as, 'x');
+                save_as.reject();
+            });
+        };
         save_as.exec();
         EXPECT_EQ(proposed.text(), "x");
     };

@@ -15,7 +15,6 @@
 #include <QTimer>
 #include <algorithm>
 #include <memory>
-#include <utility>
 #include <vector>
 
 namespace orvedo::ui {
@@ -123,7 +122,8 @@ private:
         QEventLoop typing;
         while (!pause_.hasExpired()) {
             QTimer::singleShot(int(pause_.remainingTime()) + 1, &typing, &QEventLoop::quit);
-            typing.exec();
+            if (typing.exec() < 0)
+                break; // the program ends
         }
         pause_.setRemainingTime(PAUSE_MS);
     }
@@ -177,13 +177,16 @@ void press_on_save_key(QPushButton* button, QWidget* form)
     auto* pause = new QTimer(key);
     pause->setSingleShot(true);
     QObject::connect(pause, &QTimer::timeout, key, &QShortcut::activated);
+    QObject::connect(button, &QPushButton::pressed, pause, &QTimer::stop); // by the mouse, too
     QObject::connect(key, &QShortcut::activated, button, [button, form, pause, code = QString()]() mutable {
         if (QApplication::activeModalWidget()) // typed twice, it comes when the first has opened a question
             return;
-        // The rest of it may follow.
-        if (const auto half = half_a_code(); half != std::exchange(code, half) && !half.isEmpty())
+        // The rest of it may follow, also after a second Ctrl+S.
+        if (const auto half = half_a_code(); !half.isEmpty() && (pause->isActive() || half != code)) {
+            code = half;
             return pause->start(2 * PAUSE_MS);
-        pause->stop();
+        }
+        code.clear();
         finish_typing(*form);
         const TypingOn typing_on;
         button->click();

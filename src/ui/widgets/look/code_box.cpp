@@ -50,7 +50,7 @@ CodeBox::CodeBox(CodeList list, Shows shows, QWidget* parent)
     connect(
         this, &QComboBox::activated, this, guarded("code.entry", [this](int index) { entry_chosen(index); }));
     connect(lineEdit(), &QLineEdit::editingFinished, this, guarded("code.typed", [this] {
-        if (hasFocus() || window()->focusWidget() != this) // who looks at another window comes back
+        if (hasFocus() || is_left()) // who looks at another window comes back
             settle();
     }));
 }
@@ -81,7 +81,7 @@ void CodeBox::show_all(bool all)
 
 void CodeBox::show_code(const std::string& code)
 {
-    if (code == code_ && window()->focusWidget() == this)
+    if (code == code_ && !is_left())
         return; // what is being typed stays
     code_ = code;
     show_entry();
@@ -151,6 +151,14 @@ void CodeBox::focusInEvent(QFocusEvent* event)
     is_clicked_into_ = event->reason() == Qt::MouseFocusReason;
 }
 
+// The line tells it no second time when somebody has looked at another window before.
+void CodeBox::focusOutEvent(QFocusEvent* event)
+{
+    QComboBox::focusOutEvent(event);
+    if (is_left())
+        settle();
+}
+
 void CodeBox::keyPressEvent(QKeyEvent* event)
 {
     const bool is_enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
@@ -172,6 +180,12 @@ bool CodeBox::eventFilter(QObject* watched, QEvent* event)
         && std::exchange(is_clicked_into_, false) && !lineEdit()->hasSelectedText())
         lineEdit()->selectAll();
     return QComboBox::eventFilter(watched, event);
+}
+
+// For another field of its window.
+bool CodeBox::is_left() const
+{
+    return window()->focusWidget() != this;
 }
 
 bool CodeBox::is_begun() const

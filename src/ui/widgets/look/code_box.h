@@ -41,6 +41,7 @@ signals:
 
 protected:
     void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
 
@@ -50,6 +51,7 @@ private:
     void add_entry(const CodeChoice& choice);
     void entry_chosen(int index);
     void take(const std::string& code);
+    bool is_left() const;
     QString shown_code() const;
     bool settle();
     QString refusal() const;
