@@ -6,7 +6,6 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/settings_store.h"
-#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "pdf/export/export_check.h"
 #include "pdf/export/pdf_settings.h"
@@ -121,14 +120,11 @@ PdfExportResult produce(const Production& job)
         LOG.warning("the HTML renderer failed, the document is drawn instead");
         rendered = SalesPDF().generate_pdf_from_snapshot(job.snapshot, document.path(), job.doc_type);
     }
-    if (!rendered) {
-        const bool is_full = has_no_room(job.output.parent_path()) || has_no_room(fs::temp_directory_path());
+    if (!rendered)
         return {false,
             !fault.empty()                ? fault
-                : is_full                 ? NO_ROOM
                 : job.pdf_variant.empty() ? "PDF-Generierung fehlgeschlagen"
                                           : pdfa_failure({})};
-    }
 
     const auto& attachments = get(job.snapshot, "attachments");
     auto missing = merge_pdf_attachments(attachments, document.path(), job.output, job.cancelled);

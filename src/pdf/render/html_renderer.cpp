@@ -5,6 +5,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 #include "foundation/text.h"
 #include "pdf/letter/context_mapper.h"
 #include "pdf/letter/formats.h"
@@ -157,6 +158,10 @@ std::string fault_of(const std::exception& error)
 {
     if (dynamic_cast<const TemplateError*>(&error))
         return fmt::format("Fehler in der Vorlage {}.", error.what());
+    std::error_code unknown;
+    if (dynamic_cast<const HtmlPrintError*>(&error)
+        && has_no_room(std::filesystem::temp_directory_path(unknown))) // where the printer keeps its fonts
+        return NO_ROOM;
     const auto* of_system = dynamic_cast<const std::system_error*>(&error);
     return of_system ? describe_unwritten(*of_system) : std::string();
 }

@@ -91,7 +91,7 @@ DocumentAttachment SalesRepository::add_document_attachment(const std::string& d
     if (folder.empty())
         throw InvalidDocument("doc_type/doc_id missing");
     if (!std::filesystem::is_regular_file(source_file))
-        throw MissingFile("Attachment source file not found: " + from_path(source_file));
+        throw MissingFile("Die Datei ist nicht da. Ist das Laufwerk verbunden?\n" + from_path(source_file));
 
     const auto extension = stored_extension(source_file);
     attachment.attachment_id = random_uuid();

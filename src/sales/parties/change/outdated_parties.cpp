@@ -56,14 +56,15 @@ void look_among_namesakes(CustomerSince& since, const database::SQLiteStore& sto
         return !own.empty() && !key.department.empty() && own != key.department;
     };
     const auto may_be_he = [&](const parties::Customer& each) {
-        return parties::is_same_address(key_of(each), key) && !is_other_office(each);
+        return parties::is_same_address(key_of(each), key) && !is_other_office(each)
+            && parties::is_reached_alike(key_of(each), key) != false; // a son in his father's former house
     };
     if (namesakes.size() == 1 && !is_other_office(namesakes.front()))
         since.now = present_customer(&store, {.id = namesakes.front().id});
     else if (namesakes.size() > 1 && !parties::is_same_address(key, {})
         && std::ranges::none_of(namesakes, may_be_he))
         since.namesakes = fmt::format(
-            "Mehrere gespeicherte Kunden heißen „{}“, aber keiner passt zur Anschrift auf der Rechnung.",
+            "Mehrere gespeicherte Kunden heißen „{}“, aber keiner passt zu den Angaben auf der Rechnung.",
             key.name);
 }
 

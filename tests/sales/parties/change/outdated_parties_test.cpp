@@ -177,6 +177,20 @@ TEST_F(OutdatedParties, AreFoundWhenTheNewAddressCameWithTheFirstNumber)
     EXPECT_THAT(since.namesakes, testing::HasSubstr("heißen „TSV Kiel e. V.“"));
 }
 
+// Where an older version has stored the move, only the telephone tells them apart.
+TEST_F(OutdatedParties, AreNotThoseOfASonInHisFathersFormerHouse)
+{
+    auto parties = chosen();
+    parties.buyer = {.name = "Hans Voß", .street = "Weg 1", .city = "Ulm", .phone = "0731 55"};
+    parties::Customers customers(store_);
+    customers.upsert_customer({.name = "Hans Voß", .street = "Weg 1", .city = "Ulm", .phone = "0731 66"});
+    customers.upsert_customer(
+        {.customer_number = "K-9", .name = "Hans Voß", .street = "Kai 7", .city = "Ulm", .phone = "0731 55"});
+    const auto since = customer_since(&store_, written(parties));
+    EXPECT_FALSE(since.now);
+    EXPECT_THAT(since.namesakes, testing::HasSubstr("heißen „Hans Voß“"));
+}
+
 TEST_F(OutdatedParties, AreNotThoseOfAnotherOffice)
 {
     auto parties = chosen();
