@@ -3,6 +3,7 @@
 #include "database/store_sql.h"
 #include "foundation/letters.h"
 #include "foundation/text.h"
+#include "parties/countries.h"
 #include "parties/meant_customer.h"
 #include "parties/record_audit.h"
 
@@ -51,9 +52,9 @@ void read_customer(SQLite::Statement& row, Customer& customer)
     if (customer.postcode.empty())
         customer.postcode = customer.zip;
     // Older versions have the other column alone, and this one says DE of everybody.
-    if (customer.country_code.empty()
-        || (customer.country_code == "DE" && !trimmed(customer.country).empty()))
-        customer.country_code = customer.country;
+    if (customer.country_code.empty() || customer.country_code == "DE")
+        customer.country_code
+            = country_code_of(customer.country).value_or(text_or(customer.country_code, customer.country));
 }
 
 std::vector<Customer> read_customers(
