@@ -223,6 +223,7 @@ TEST_F(Matching, KnowsWhoHasPaidByEachOfHisNames)
         bool found;
     } const cases[] = {{"his account with his wife", "ANDRE U. EVA SCHULZ", "Wartung", true},
         {"his name on the invoice", "MUELLER", "Wartung", true},
+        {"his last name first", "SCHULZ,ANDRE", "Wartung", true},
         {"his name before", "LENA VOSS", "Wartung", true},
         {"an insurer", "Alpha Versicherung AG", "Schaden 4712 SCHULZ, ANDRE", true},
         {"an insurer, for another one", "Alpha Versicherung AG", "Schaden 4712 Andre Schulze", false},
@@ -231,6 +232,21 @@ TEST_F(Matching, KnowsWhoHasPaidByEachOfHisNames)
     for (const auto& [what, payer, purpose, found] : cases) {
         book(119, {{"purpose", purpose}, {"counterparty_name", payer}});
         EXPECT_EQ(find_waiting_payment(store_, repository_, item).has_value(), found) << what;
+        run("DELETE FROM bank_transactions");
+    }
+}
+
+TEST_F(Matching, OneOfAFamilyPaysForAll)
+{
+    for (const auto& [family, payer, found] :
+        {std::tuple("Familie Petersen", "HANS PETERSEN", true), {"Familie Petersen", "HANS PETERS", false},
+            {"Anna und Max Muster", "MUSTER, ANNA", true}, {"Anna und Max Muster", "EVA MUSTER", false}}) {
+        auto own = invoice("RE-2026-0001", 119);
+        own["buyer"] = {{"name", family}};
+        save(own);
+        book(119, {{"purpose", "Wartung"}, {"counterparty_name", payer}});
+        const auto item = OpenItems(store_, repository_).find("RE-2026-0001").value();
+        EXPECT_EQ(find_waiting_payment(store_, repository_, item).has_value(), found) << payer;
         run("DELETE FROM bank_transactions");
     }
 }
