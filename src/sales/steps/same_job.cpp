@@ -142,7 +142,7 @@ std::vector<RepeatedPosition> repeated_positions(
         const auto name = text_at(line, "name");
         const auto ordered = quantity_of(source, name);
         const bool is_whole = contains_line(source, line);
-        if (number_at(line, "net_amount") <= 0 || ordered <= 0 || (!is_whole && is_paid_by_time(line)))
+        if (number_at(line, "net_amount") <= 0 || ordered <= 0)
             continue;
         const Json* last = nullptr;
         double before = 0;
@@ -154,7 +154,7 @@ std::vector<RepeatedPosition> repeated_positions(
             }
         const auto beyond = before + quantity_of(document, name) - ordered;
         const bool is_rest = is_whole ? before < number_at(line, "quantity") : std::abs(beyond) < ROUNDING;
-        has_new = has_new || !last || (is_rest && !is_paid_by_time(line));
+        has_new = has_new || (!last && is_whole) || (is_rest && !is_paid_by_time(line));
         if (is_whole && last && before <= ordered + ROUNDING && beyond > ROUNDING
             && std::ranges::count(repeated, name, &RepeatedPosition::name) == 0)
             repeated.push_back({name, last});

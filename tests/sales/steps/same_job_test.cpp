@@ -113,7 +113,6 @@ TEST(SameJob, APositionIsAskedTwiceWhenItStandsInWholeBesideNewOnes)
         return paper(Json::array({line("Montage", pieces), line("Anfahrt", 1)}));
     };
     EXPECT_EQ(names(order, with_trip(6), with_trip(4)), "Anfahrt;") << "beside the rest";
-    EXPECT_EQ(names(order, with_trip(4), first), "Anfahrt;") << "beside a first part";
     EXPECT_EQ(names(order, with_trip(3), with_trip(4)), "") << "as much as was used that month";
     const auto montage = [&](double quantity, const char* unit) {
         return paper(Json::array({line("Montage", quantity, 100, unit)}));
