@@ -3,6 +3,8 @@
 #include "foundation/letters.h"
 #include "foundation/text.h"
 
+#include <algorithm>
+
 namespace orvedo::finance {
 
 namespace {
@@ -57,8 +59,11 @@ std::string bank_match_letters(std::string_view text)
 
 std::vector<std::string> bank_match_words(std::string_view text)
 {
+    std::string apart(text);
+    std::ranges::replace_if(
+        apart, [](char byte) { return !is_word_byte(byte); }, ' ');
     std::vector<std::string> words;
-    for (const auto& word : split(collapse_blanks(text), " "))
+    for (const auto& word : split(collapse_blanks(apart), " "))
         if (auto letters = bank_match_letters(word); letters.size() > 1)
             words.push_back(std::move(letters));
     return words;

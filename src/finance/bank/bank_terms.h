@@ -29,7 +29,7 @@ std::string currency_or_euro(std::string_view text);
 std::string normalize_bank_match_text(std::string_view text);
 // Its letters and digits alone, since banks write "Süß & Söhne, KG" as "SUESS + SOEHNE KG".
 std::string bank_match_letters(std::string_view text);
-// The same for each word, without "&" and "K."
+// The same for each word, without "&" and "K.": "SCHULZ,ANDRE" has two.
 std::vector<std::string> bank_match_words(std::string_view text);
 std::string normalize_bank_match_iban(std::string_view iban);
 

@@ -41,7 +41,7 @@ std::string_view without_references(std::string_view purpose)
 
 Words words_of(std::string_view purpose, std::string_view name, std::string_view iban)
 {
-    const bool is_plain = !name.empty() && purpose.starts_with(name);
+    const bool is_plain = purpose.starts_with(name);
     const auto party = is_plain ? purpose : name;
     auto account = compact(iban);
     const bool has_iban = is_iban(account);

@@ -221,14 +221,23 @@ private:
         });
     }
 
-    // Known by his account or by one of his names, whatever the sum. Whoever pays for somebody else, as
-    // insurers do, names him.
+    // Each of "Familie Petersen" has a first name at the bank.
+    static std::string_view without_family(std::string_view name)
+    {
+        for (const std::string_view family : {"Familie ", "Fam. "})
+            if (name.starts_with(family))
+                name.remove_prefix(family.size());
+        return name;
+    }
+
+    // Known by his account or by one of his names, whatever the sum. Of a couple one alone may pay. Whoever
+    // pays for somebody else, as insurers do, names him.
     static bool has_sent(const Candidate& candidate, const TransactionRow& transaction)
     {
         const auto& [amount, currency, iban, payer] = side_of(transaction);
         const auto is_known_as = [&](const std::string& name) {
-            return is_similar_name(payer, name) || mentions(payer, name)
-                || mentions(transaction.purpose, name);
+            return is_similar_name(payer, without_family(name)) || mentions(payer, name)
+                || mentions(name, payer) || mentions(transaction.purpose, name);
         };
         return (!iban.empty() && iban == candidate.side.iban)
             || std::ranges::any_of(candidate.payers, is_known_as);

@@ -50,6 +50,17 @@ bool is_reminder(std::string_view before)
     return size >= 3 && before[size - 1] == '-' && is_digit(before[size - 2]) && before[size - 3] == 'M';
 }
 
+// "50 EUR", but not "RE-7 EUR 50": there the sum follows.
+bool names_currency(std::string_view after)
+{
+    for (const std::string_view currency : {" EUR", " €"})
+        if (after.starts_with(currency)) {
+            after.remove_prefix(currency.size());
+            return after.size() < 2 || after[0] != ' ' || !is_digit(after[1]);
+        }
+    return false;
+}
+
 // "12" in "12.03.2026" and in "12,50" is no number of a document; neither is the one before "EUR".
 bool stands_alone(std::string_view text, Word place)
 {
@@ -60,16 +71,15 @@ bool stands_alone(std::string_view text, Word place)
     };
     const auto after = text.substr(place.end);
     return (!joins(place.begin, place.begin - 1, place.begin - 2) || is_reminder(text.substr(0, place.begin)))
-        && !joins(place.end - 1, place.end, place.end + 1) && !after.starts_with(" EUR")
-        && !after.starts_with(" €");
+        && !joins(place.end - 1, place.end, place.end + 1) && !names_currency(after);
 }
 
-// What follows "1" in "1.297,10" and in "1.3.", and "3" in "3 % Skonto".
+// What follows "1" in "1.297,10" and in "1.3.", and "3" in "3 % Skonto" and in "3 EUR".
 bool makes_it_another_figure(std::string_view after)
 {
     const bool goes_on = after.starts_with('.') || after.starts_with(',');
     return (goes_on && after.size() > 1 && is_digit(after[1])) || after.starts_with('%')
-        || after.starts_with(" %");
+        || after.starts_with(" %") || names_currency(after);
 }
 
 // A date that follows without a blank, as in "2026001.12.03.26", is none.

@@ -46,18 +46,20 @@ std::vector<BilledPart> billed_parts(const InvoiceAmongOthers& all)
             && all.rows[place].variant != "DOWN_PAYMENT" && !all.is_of_same_draft(all.rows[place]);
     };
     const auto own = trimmed_at(all.invoice, CONFIRMATION);
+    const auto load = [&](Place place) {
+        return all.repository.load_document(DocumentType::INVOICE, all.rows[place].id).value_or(Json());
+    };
     std::vector<BilledPart> parts;
-    for (const auto place : all.of_same_order(is_part))
-        if (auto invoice = all.repository.load_document(DocumentType::INVOICE, all.rows[place].id)) {
-            const auto confirmation = trimmed_at(*invoice, CONFIRMATION);
-            if (own.empty() || confirmation.empty() || confirmation == own)
-                parts.push_back({place, std::move(*invoice)});
-        }
+    for (const auto place : all.of_same_order(is_part)) {
+        const auto confirmation = trimmed_at(load(place), CONFIRMATION); // its correction names none
+        if (own.empty() || confirmation.empty() || confirmation == own)
+            parts.push_back({place, load(all.chains.standing(place))});
+    }
     return parts;
 }
 
 // Those of which the customer has all positions, and has to pay them besides this invoice: nothing was
-// returned or corrected, and no money is deducted here that may have been paid for them.
+// returned or changed by a difference, and no money is deducted here that may have been paid for them.
 Documents delivered_parts(const InvoiceAmongOthers& all, const std::vector<BilledPart>& parts)
 {
     long long paid = 0;
@@ -66,9 +68,10 @@ Documents delivered_parts(const InvoiceAmongOthers& all, const std::vector<Bille
     double taken_off = 0; // by a position, without VAT
     for (const Json& line : list_at(all.invoice, "lines"))
         taken_off += std::max(0.0, -number_at(line, "net_amount"));
+    const auto is_own = [&](Place member) { return !all.chains.invoices[member].replaced_by; };
     Documents delivered;
     for (const auto& [place, invoice] : parts)
-        if (all.chains.members(place).size() == 1 && all.sum_of(place) > paid
+        if (std::ranges::count_if(all.chains.members(place), is_own) == 1 && all.sum_of(place) > paid
             && number_at(invoice, "amounts.tax_exclusive") - taken_off > 0.01)
             delivered.emplace_back(invoice);
     return delivered;

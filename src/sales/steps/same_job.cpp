@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 
 namespace orvedo::sales {
@@ -134,12 +135,15 @@ bool repeats(const Json& invoice, const Json& other)
 std::vector<RepeatedPosition> repeated_positions(
     const Json& source, const Json& document, const Documents& others)
 {
+    constexpr double ROUNDING = 1e-6;
     std::vector<RepeatedPosition> repeated;
     bool has_new = false;
     for (const Json& line : list_at(document, "lines")) {
-        if (number_at(line, "net_amount") <= 0 || !contains_line(source, line))
-            continue;
         const auto name = text_at(line, "name");
+        const auto ordered = quantity_of(source, name);
+        const bool is_whole = contains_line(source, line);
+        if (number_at(line, "net_amount") <= 0 || ordered <= 0)
+            continue;
         const Json* last = nullptr;
         double before = 0;
         for (const Json& other : others)
@@ -148,10 +152,10 @@ std::vector<RepeatedPosition> repeated_positions(
                 before += quantity;
                 last = &other;
             }
-        has_new = has_new || !last || (before < number_at(line, "quantity") && !is_paid_by_time(line));
-        const auto ordered = quantity_of(source, name);
-        constexpr double ROUNDING = 1e-6;
-        if (last && before <= ordered + ROUNDING && before + quantity_of(document, name) > ordered + ROUNDING
+        const auto beyond = before + quantity_of(document, name) - ordered;
+        const bool is_rest = is_whole ? before < number_at(line, "quantity") : std::abs(beyond) < ROUNDING;
+        has_new = has_new || (!last && is_whole) || (is_rest && !is_paid_by_time(line));
+        if (is_whole && last && before <= ordered + ROUNDING && beyond > ROUNDING
             && std::ranges::count(repeated, name, &RepeatedPosition::name) == 0)
             repeated.push_back({name, last});
     }

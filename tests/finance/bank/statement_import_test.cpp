@@ -209,6 +209,7 @@ TEST_F(BankImport, WhoHasPaidTellsEqualFeesOfOneDayApart)
         {"another format", {"Meier;;SVWZ+Beitrag", "Koch;;SVWZ+Beitrag"},
             {"Schmidt;;Beitrag", "Koch;;Beitrag", "Meier;;Beitrag"}, 3},
         {"the rest of the day", {"Meier;;Beitrag"}, {"Schmidt;;Beitrag"}, 2},
+        {"the rest of the day, named in the text", {"Meier;;Beitrag"}, {";;Schmidt Beitrag"}, 2},
         {"only a first name in common", {"Hans Meier;;SVWZ+Beitrag"},
             {"Hans Schmidt;;Beitrag", "HANS MEIER;;Beitrag"}, 2},
         {"namesakes", {"Meier;" + one + ";SVWZ+Beitrag"}, {"Meier;" + other + ";Beitrag"}, 2},

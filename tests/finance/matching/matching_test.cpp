@@ -27,11 +27,14 @@ TEST(NumberIndex, FindsWholeNumbersHoweverTheyAreWritten)
         {"RE-1", "RE-1-2", false},
         {"RE-2026-101", "RE-2026-10 1.297,10 RE-2026-11 1.309,00", false},
         {"RE-2026-103", "RE-2026-10 3 % Skonto", false},
+        {"RE-2026-150", "RE-2026-1 50 EUR", false},
+        {"RE-2026-0040", "RE-2026-00 40 EUR 119,00", true},
         {"RE-7", "M2-RE-7", true},
         {"12", "Rechnung 12", true},
         {"12", "Zahlung vom 12.03.2026", false},
         {"12", "Zahlung 12,50", false},
         {"12", "Zahlung 12 EUR", false},
+        {"12", "Rechnung 12 EUR 119,00", true},
         {"20260040", "Nr. 20260040.", true},
         {"20260040", "Nr. 2026 0040", false},
         {"2026001", "M1-2026001", true},
@@ -223,6 +226,7 @@ TEST_F(Matching, KnowsWhoHasPaidByEachOfHisNames)
         bool found;
     } const cases[] = {{"his account with his wife", "ANDRE U. EVA SCHULZ", "Wartung", true},
         {"his name on the invoice", "MUELLER", "Wartung", true},
+        {"his last name first", "SCHULZ,ANDRE", "Wartung", true},
         {"his name before", "LENA VOSS", "Wartung", true},
         {"an insurer", "Alpha Versicherung AG", "Schaden 4712 SCHULZ, ANDRE", true},
         {"an insurer, for another one", "Alpha Versicherung AG", "Schaden 4712 Andre Schulze", false},
@@ -231,6 +235,21 @@ TEST_F(Matching, KnowsWhoHasPaidByEachOfHisNames)
     for (const auto& [what, payer, purpose, found] : cases) {
         book(119, {{"purpose", purpose}, {"counterparty_name", payer}});
         EXPECT_EQ(find_waiting_payment(store_, repository_, item).has_value(), found) << what;
+        run("DELETE FROM bank_transactions");
+    }
+}
+
+TEST_F(Matching, OneOfAFamilyPaysForAll)
+{
+    for (const auto& [family, payer, found] :
+        {std::tuple("Familie Petersen", "HANS PETERSEN", true), {"Familie Petersen", "HANS PETERS", false},
+            {"Anna und Max Muster", "MUSTER, ANNA", true}, {"Anna und Max Muster", "EVA MUSTER", false}}) {
+        auto own = invoice("RE-2026-0001", 119);
+        own["buyer"] = {{"name", family}};
+        save(own);
+        book(119, {{"purpose", "Wartung"}, {"counterparty_name", payer}});
+        const auto item = OpenItems(store_, repository_).find("RE-2026-0001").value();
+        EXPECT_EQ(find_waiting_payment(store_, repository_, item).has_value(), found) << payer;
         run("DELETE FROM bank_transactions");
     }
 }

@@ -172,6 +172,12 @@ TEST_F(Furniture, WhatWasDeliveredBeforeIsBilledOnce)
         AllOf(HasSubstr("• Stuhl (Rechnung RE-1)\n• Tisch (Rechnung RE-1)\nHier steht wieder"),
             HasSubstr("denselben Zuschlag"), Not(HasSubstr("Derselbe Auftrag"))));
 
+    auto corrected = bill("KR-1", {{"Stuhl\nEiche", 1}, {"Tisch", 1}}, true);
+    corrected["invoice"].update({{"invoice_variant", "CORRECTION_INVOICE"}, {"preceding_number", "RE-1"}});
+    corrected["reference"].erase("source_oc_id");
+    store(corrected, "KR-1");
+    EXPECT_THAT(facts(next(order, "INVOICE", "RE-2")), HasSubstr("• Tisch (Rechnung KR-1)\n"));
+
     auto last = next(order, "INVOICE", "SR-1");
     set_path(last, "invoice.invoice_variant", "FINAL_INVOICE");
     last["charges"] = Json::array();

@@ -109,6 +109,11 @@ TEST(SameJob, APositionIsAskedTwiceWhenItStandsInWholeBesideNewOnes)
     EXPECT_EQ(names(order, order, first), "Anfahrt;");
     EXPECT_EQ(names(order, paper(Json::array({line("Montage", 10)})), first), "");
     EXPECT_EQ(names(order, order, order), "") << "billed by the month";
+    const auto with_trip = [&](double pieces) {
+        return paper(Json::array({line("Montage", pieces), line("Anfahrt", 1)}));
+    };
+    EXPECT_EQ(names(order, with_trip(6), with_trip(4)), "Anfahrt;") << "beside the rest";
+    EXPECT_EQ(names(order, with_trip(3), with_trip(4)), "") << "as much as was used that month";
     const auto montage = [&](double quantity, const char* unit) {
         return paper(Json::array({line("Montage", quantity, 100, unit)}));
     };
