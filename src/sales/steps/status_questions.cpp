@@ -10,8 +10,8 @@
 #include "sales/document/document_ids.h"
 #include "sales/document/legal_name.h"
 #include "sales/document/lifecycle.h"
-#include "sales/steps/issuing_facts.h"
-#include "sales/steps/source_facts.h"
+#include "sales/facts/issuing_facts.h"
+#include "sales/facts/source_facts.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/store/sales_repository.h"
 

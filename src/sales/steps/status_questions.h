@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sales/steps/issuing_facts.h"
+#include "sales/facts/issuing_facts.h"
 
 namespace orvedo::sales {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "sales/steps/issuing_facts.h"
-#include "sales/steps/same_job.h"
+#include "sales/facts/issuing_facts.h"
+#include "sales/facts/same_job.h"
 
 // Facts about the offer or order that a document was made from.
 namespace orvedo::sales {

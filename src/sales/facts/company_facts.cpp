@@ -1,7 +1,7 @@
 #include "foundation/text.h"
+#include "sales/facts/invoice_among_others.h"
+#include "sales/facts/issuing_facts.h"
 #include "sales/parties/change/outdated_parties.h"
-#include "sales/steps/invoice_among_others.h"
-#include "sales/steps/issuing_facts.h"
 #include "sales/store/sales_repository.h"
 
 #include <fmt/format.h>

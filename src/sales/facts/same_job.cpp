@@ -1,4 +1,4 @@
-#include "sales/steps/same_job.h"
+#include "sales/facts/same_job.h"
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"

@@ -1,6 +1,6 @@
 #include "sales/document/tax_hints.h"
-#include "sales/steps/invoice_among_others.h"
-#include "sales/steps/issuing_facts.h"
+#include "sales/facts/invoice_among_others.h"
+#include "sales/facts/issuing_facts.h"
 #include "sales/worth/preceding.h"
 #include "sales/worth/settlement.h"
 

@@ -1,4 +1,4 @@
-#include "sales/steps/source_facts.h"
+#include "sales/facts/source_facts.h"
 
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"

@@ -1,8 +1,8 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
-#include "sales/steps/invoice_among_others.h"
-#include "sales/steps/issuing_facts.h"
+#include "sales/facts/invoice_among_others.h"
+#include "sales/facts/issuing_facts.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sales/steps/same_job.h"
+#include "sales/facts/same_job.h"
 #include "sales/worth/invoice_chains.h"
 #include "sales/worth/invoice_finder.h"
 #include "sales/worth/invoice_worth.h"

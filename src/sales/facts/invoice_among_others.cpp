@@ -1,4 +1,4 @@
-#include "sales/steps/invoice_among_others.h"
+#include "sales/facts/invoice_among_others.h"
 
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"

@@ -1,12 +1,12 @@
-#include "sales/steps/replaced_series.h"
+#include "sales/facts/replaced_series.h"
 
 #include "database/connection.h"
 #include "foundation/json_access.h"
 #include "parties/customers.h"
+#include "sales/facts/same_job.h"
 #include "sales/form/form_load.h"
 #include "sales/parties/present_parties.h"
 #include "sales/related/series.h"
-#include "sales/steps/same_job.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
 

@@ -1,9 +1,9 @@
 #include "database/store.h"
 #include "foundation/text.h"
+#include "sales/facts/invoice_among_others.h"
+#include "sales/facts/issuing_facts.h"
 #include "sales/form/named_invoice.h"
 #include "sales/parties/change/outdated_parties.h"
-#include "sales/steps/invoice_among_others.h"
-#include "sales/steps/issuing_facts.h"
 #include "sales/store/sales_repository.h"
 
 #include <fmt/format.h>

@@ -2,9 +2,9 @@
 #include "foundation/matching.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/facts/invoice_among_others.h"
+#include "sales/facts/issuing_facts.h"
 #include "sales/rules/final_check.h"
-#include "sales/steps/invoice_among_others.h"
-#include "sales/steps/issuing_facts.h"
 #include "sales/worth/payment_means.h"
 
 #include <algorithm>

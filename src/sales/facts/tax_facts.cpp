@@ -3,9 +3,9 @@
 #include "parties/countries.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/tax_hints.h"
+#include "sales/facts/invoice_among_others.h"
+#include "sales/facts/issuing_facts.h"
 #include "sales/rules/final_check.h"
-#include "sales/steps/invoice_among_others.h"
-#include "sales/steps/issuing_facts.h"
 #include "sales/store/document_reader.h"
 #include "sales/worth/preceding.h"
 

@@ -1,7 +1,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/steps/invoice_among_others.h"
-#include "sales/steps/issuing_facts.h"
+#include "sales/facts/invoice_among_others.h"
+#include "sales/facts/issuing_facts.h"
 #include "sales/worth/preceding.h"
 
 #include <algorithm>

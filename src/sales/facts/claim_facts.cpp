@@ -2,11 +2,11 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/cancelled_twice.h"
+#include "sales/facts/invoice_among_others.h"
+#include "sales/facts/issuing_facts.h"
 #include "sales/form/adjustments.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
-#include "sales/steps/invoice_among_others.h"
-#include "sales/steps/issuing_facts.h"
 #include "sales/worth/preceding.h"
 
 #include <fmt/format.h>

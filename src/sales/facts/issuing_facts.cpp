@@ -1,6 +1,6 @@
-#include "sales/steps/issuing_facts.h"
+#include "sales/facts/issuing_facts.h"
 
-#include "sales/steps/invoice_among_others.h"
+#include "sales/facts/invoice_among_others.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
 

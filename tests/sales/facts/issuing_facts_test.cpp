@@ -1,4 +1,4 @@
-#include "sales/steps/issuing_facts.h"
+#include "sales/facts/issuing_facts.h"
 
 #include "database/connection.h"
 #include "foundation/text.h"

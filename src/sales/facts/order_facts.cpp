@@ -1,10 +1,10 @@
 #include "foundation/json_access.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/facts/invoice_among_others.h"
+#include "sales/facts/issuing_facts.h"
+#include "sales/facts/source_facts.h"
 #include "sales/rules/numbering.h"
-#include "sales/steps/invoice_among_others.h"
-#include "sales/steps/issuing_facts.h"
-#include "sales/steps/source_facts.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/preceding.h"
 
