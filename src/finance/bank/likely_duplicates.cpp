@@ -42,7 +42,7 @@ std::string_view without_references(std::string_view purpose)
 Words words_of(std::string_view purpose, std::string_view name, std::string_view iban)
 {
     const bool is_plain = purpose.starts_with(name);
-    const auto party = is_plain ? purpose : name;
+    const auto party = name.empty() ? without_references(purpose) : is_plain ? purpose : name;
     auto account = compact(iban);
     const bool has_iban = is_iban(account);
     return {bank_match_letters(without_references(purpose)), bank_match_letters(party),
@@ -99,7 +99,7 @@ Party compare_parties(const Words& a, const Words& b)
     const auto& [named, other] = a.is_plain ? std::tie(b, a) : std::tie(a, b);
     const auto is_in_other
         = [&](const std::string& word) { return other.name.find(word) != std::string::npos; };
-    if (other.is_plain && std::ranges::all_of(named.names, is_in_other))
+    if (other.is_plain && !named.names.empty() && std::ranges::all_of(named.names, is_in_other))
         return Party::same;
     const bool is_unknown // "Hans Meier" and "Meier, Hans", but "Hans Schulz" too
         = other.is_plain ? a.purpose == b.purpose : std::ranges::any_of(named.names, is_in_other);

@@ -172,7 +172,9 @@ TEST_F(BankImport, KnowsAPaymentInWhateverOrderTheBankTellsIt)
         {"166?20SVWZ+RE-7, RE-8?21EREF+ZV-77?32Voß, André", "André Voß"},
         {"Gutschrift RE-7, RE-8 Voss Andre", "André Voß"},
         {"RE-7, RE-8", "André Voß"},
+        {"Gutschrift RE-7, RE-8 Voss Andre", ""},
         {"Gutschrift RE-7, RE-8 Voss Andre", "Anna Voß", false},
+        {"Gutschrift RE-7, RE-8 C&A", "H&M", false},
     };
     for (const auto& [text, name, is_known] : cases) {
         import("a.sta",
