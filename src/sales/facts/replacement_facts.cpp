@@ -103,10 +103,10 @@ std::string corrected_since(const InvoiceAmongOthers& all, const Replacement& is
             rows[*all.named].number, rows[all.chains.standing(*replaced_by)].number);
     std::vector<std::string> changes;
     for (const auto place : issued.replaces())
-        if (place != *all.named)
-            changes.push_back(rows[place].number);
-        else
+        if (place == *all.named)
             changes.clear(); // who names it knows what came before
+        else if (place != all.chains.chain_of(*all.named))
+            changes.push_back(rows[place].number);
     return changes.empty()
         ? std::string()
         : fmt::format("Die Rechnung {} ist schon mit {} korrigiert. Diese hier ersetzt alles zusammen: Was "

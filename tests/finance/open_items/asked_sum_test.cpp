@@ -227,6 +227,7 @@ TEST_F(AskedSum, ADifferenceIsNotGivenBackTwiceWithoutAWord)
     EXPECT_THAT(facts(repeated), HasSubstr("KR-1 gibt dem Kunden schon 100,00 EUR"));
     issue("ST-1", -100, "CANCELLATION_INVOICE", "KR-1"); // as advised
     EXPECT_EQ(facts(repeated), "");
+    EXPECT_EQ(facts(draft("KR-3", 900, "CORRECTION_INVOICE", "KR-1")), "") << "or by the whole";
     correct("KR-2", -100, "KR-1");
     EXPECT_EQ(open("RE-1"), 900);
 }
