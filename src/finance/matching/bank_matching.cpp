@@ -12,6 +12,7 @@
 #include "foundation/text.h"
 #include "parties/customers.h"
 #include "parties/vendors.h"
+#include "sales/document/legal_name.h"
 #include "sales/store/document_reader.h"
 
 #include <algorithm>
@@ -221,23 +222,21 @@ private:
         });
     }
 
-    // Each of "Familie Petersen" has a first name at the bank.
-    static std::string_view without_family(std::string_view name)
+    // Of a couple or family one alone may pay, as "HANS PETERSEN" for "Familie Petersen", but no firm.
+    static bool is_one_of(const std::string& payer, const std::string& name)
     {
-        for (const std::string_view family : {"Familie ", "Fam. "})
-            if (name.starts_with(family))
-                name.remove_prefix(family.size());
-        return name;
+        return (mentions(name, payer) || mentions("Familie Fam Eheleute " + payer, name))
+            && !sales::names_legal_form(payer);
     }
 
-    // Known by his account or by one of his names, whatever the sum. Of a couple one alone may pay. Whoever
-    // pays for somebody else, as insurers do, names him.
+    // Known by his account or by one of his names, whatever the sum. Whoever pays for somebody else, as
+    // insurers do, names him.
     static bool has_sent(const Candidate& candidate, const TransactionRow& transaction)
     {
         const auto& [amount, currency, iban, payer] = side_of(transaction);
         const auto is_known_as = [&](const std::string& name) {
-            return is_similar_name(payer, without_family(name)) || mentions(payer, name)
-                || mentions(name, payer) || mentions(transaction.purpose, name);
+            return is_similar_name(payer, name) || mentions(payer, name) || is_one_of(payer, name)
+                || mentions(transaction.purpose, name);
         };
         return (!iban.empty() && iban == candidate.side.iban)
             || std::ranges::any_of(candidate.payers, is_known_as);

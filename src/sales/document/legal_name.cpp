@@ -18,6 +18,8 @@ constexpr std::string_view FORMS_IN_NAMES[] = {"gmbh", "ggmbh", "mbh", "ag", "kg
     "haftungsbeschränkt", "aktiengesellschaft", "kommanditgesellschaft", "handelsgesellschaft",
     "partnerschaft", "partnerschaftsgesellschaft", "eingetragener", "eingetragene"};
 
+}
+
 bool names_legal_form(const std::string& written)
 {
     const auto name = collapse_blanks(written); // the no-break ones, too
@@ -37,8 +39,6 @@ bool names_legal_form(const std::string& written)
         }
     }
     return is_form();
-}
-
 }
 
 std::string legal_name(const Json& company)

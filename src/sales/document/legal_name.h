@@ -6,6 +6,8 @@
 
 namespace orvedo::sales {
 
+// "Holz GmbH" and "TSV Kiel e. V.", but not "E. V. Berger".
+bool names_legal_form(const std::string& name);
 // The name under which a company writes letters and invoices: one that stands in a register names its legal
 // form, also when the user has entered that in a field of its own.
 std::string legal_name(const Json& company);

@@ -241,9 +241,10 @@ TEST_F(Matching, KnowsWhoHasPaidByEachOfHisNames)
 
 TEST_F(Matching, OneOfAFamilyPaysForAll)
 {
-    for (const auto& [family, payer, found] :
-        {std::tuple("Familie Petersen", "HANS PETERSEN", true), {"Familie Petersen", "HANS PETERS", false},
-            {"Anna und Max Muster", "MUSTER, ANNA", true}, {"Anna und Max Muster", "EVA MUSTER", false}}) {
+    for (const auto& [family, payer, found] : {std::tuple("Familie Petersen", "HANS PETERSEN", true),
+             {"Familie Petersen", "HANS PETERS", false}, {"Familie Ott", "CHARLOTTE VOSS", false},
+             {"Familie Müller", "MUELLER GMBH", false}, {"Müller Bau GmbH", "MUELLER GMBH", false},
+             {"Anna und Max Muster", "MUSTER, ANNA", true}, {"Anna und Max Muster", "EVA MUSTER", false}}) {
         auto own = invoice("RE-2026-0001", 119);
         own["buyer"] = {{"name", family}};
         save(own);
