@@ -5,6 +5,7 @@
 #include "foundation/time.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace orvedo::finance {
 
@@ -50,18 +51,42 @@ bool is_reminder(std::string_view before)
     return size >= 3 && before[size - 1] == '-' && is_digit(before[size - 2]) && before[size - 3] == 'M';
 }
 
-// "50 EUR", but not "RE-7 EUR 50": there the sum follows.
-bool names_currency(std::string_view after)
+// A date that follows without a blank, as in "2026001.12.03.26", is none.
+bool has_cents(std::string_view after)
+{
+    const auto is_digit_at = [&](size_t place) { return place < after.size() && is_digit(after[place]); };
+    return (after.starts_with(',') || after.starts_with('.')) && is_digit_at(1) && is_digit_at(2)
+        && !is_digit_at(3) && !(after.substr(3).starts_with('.') && is_digit_at(4));
+}
+
+// The next word in "60 EUR 2026", if any; unset where no currency stands.
+std::optional<std::string_view> word_behind_currency(std::string_view after)
 {
     for (const std::string_view currency : {" EUR", " €"})
         if (after.starts_with(currency)) {
             after.remove_prefix(currency.size());
-            return after.size() < 2 || after[0] != ' ' || !is_digit(after[1]);
+            return after.starts_with(' ') ? after.substr(1, after.find(' ', 1) - 1) : std::string_view();
         }
-    return false;
+    return {};
 }
 
-// "12" in "12.03.2026" and in "12,50" is no number of a document; neither is the one before "EUR".
+// "60 EUR" and "60 EUR 2026", but not "Rechnung 60 EUR 119,00".
+bool is_sum_before(std::string_view after)
+{
+    constexpr size_t CENTS = 3; // ",00"
+    const auto next = word_behind_currency(after);
+    return next
+        && (next->size() <= CENTS || !has_cents(next->substr(next->size() - CENTS))
+            || std::ranges::count(*next, '.') > 1); // a date
+}
+
+// "3 % Skonto"
+bool is_rate_before(std::string_view after)
+{
+    return after.starts_with('%') || after.starts_with(" %");
+}
+
+// "12" in "12.03.2026" and in "12,50" is no number of a document; neither is a sum before "EUR".
 bool stands_alone(std::string_view text, Word place)
 {
     constexpr std::string_view JOINTS = ".,-/:";
@@ -70,24 +95,18 @@ bool stands_alone(std::string_view text, Word place)
             && beyond < text.size() && is_digit(text[beyond]);
     };
     const auto after = text.substr(place.end);
+    const bool is_figure = is_digit(text[place.begin]) && (is_sum_before(after) || is_rate_before(after));
     return (!joins(place.begin, place.begin - 1, place.begin - 2) || is_reminder(text.substr(0, place.begin)))
-        && !joins(place.end - 1, place.end, place.end + 1) && !names_currency(after);
+        && !joins(place.end - 1, place.end, place.end + 1) && !is_figure;
 }
 
 // What follows "1" in "1.297,10" and in "1.3.", and "3" in "3 % Skonto" and in "3 EUR".
 bool makes_it_another_figure(std::string_view after)
 {
     const bool goes_on = after.starts_with('.') || after.starts_with(',');
-    return (goes_on && after.size() > 1 && is_digit(after[1])) || after.starts_with('%')
-        || after.starts_with(" %") || names_currency(after);
-}
-
-// A date that follows without a blank, as in "2026001.12.03.26", is none.
-bool has_cents(std::string_view after)
-{
-    const auto is_digit_at = [&](size_t place) { return place < after.size() && is_digit(after[place]); };
-    return (after.starts_with(',') || after.starts_with('.')) && is_digit_at(1) && is_digit_at(2)
-        && !is_digit_at(3) && !(after.substr(3).starts_with('.') && is_digit_at(4));
+    const auto next = word_behind_currency(after);
+    return (goes_on && after.size() > 1 && is_digit(after[1])) || is_rate_before(after)
+        || (next && (next->empty() || !is_digit(next->front())));
 }
 
 // As "2026-03" is in "2026-03-15".
