@@ -16,8 +16,8 @@
 #include "sales/rules/final_check.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
-#include "sales/worth/payment_means.h"
 #include "sales/worth/preceding.h"
+#include "sales/worth/settlement.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -34,8 +34,8 @@ std::string name_of(const std::string& doc_type, const std::string& doc_id)
     return fmt::format("{} {}", get_doc_type_label(doc_type), doc_id);
 }
 
-// Whoever takes back the last of an invoice cancels the whole. What was paid at the counter has gone back
-// with each part.
+// Whoever takes back the last of an invoice cancels the whole. What was paid at the counter, or in
+// advance without an invoice, has gone back with each part.
 bool is_cancelled_part(const SalesRepository& repository, const Json& cancellation, const Json& invoice)
 {
     const InvoiceAmongOthers all(repository, cancellation);
@@ -43,10 +43,10 @@ bool is_cancelled_part(const SalesRepository& repository, const Json& cancellati
         return false;
     const auto& named = all.rows[*all.named];
     const auto cancelled = std::abs(signed_cents(all.own, all.own.gross));
-    const bool was_paid_at_once = std::ranges::any_of(settle(invoice).prepayments,
-        [&](const Prepayment& payment) { return pays_the_sale(invoice, payment); });
+    const bool was_paid_before = named.variant == "STANDARD" && settle(invoice).is_paid()
+        && !all.deducted_without_number(named).empty();
     return cancelled < signed_cents(named, named.gross)
-        && (was_paid_at_once || cancelled != all.sum_of(all.chains.chain_of(*all.named)));
+        && (was_paid_before || cancelled != all.sum_of(all.chains.chain_of(*all.named)));
 }
 
 // Without them it would take back, or claim, more than the named invoice did. A difference has none, nor has

@@ -98,7 +98,7 @@ TEST_F(ChangeStatusTest, ACancelledPartLeavesTheDownPaymentsWithItsInvoice)
     EXPECT_THAT(cancel("ST-3", whole - 100, Json::array()), HasSubstr("Abschläge, die hier fehlen"));
     EXPECT_EQ(cancel("ST-4", whole - 100, paid), "") << "the rest";
 
-    const Json cash = {{{"amount_gross", whole}, {"tax_rate", 19}}};
+    const Json cash = {{{"amount_gross", whole}, {"tax_rate", 19}, {"date", "2026-01-02"}}}; // in advance
     invoice = "RE-1";
     save(invoice, "FINAL", "STANDARD", {}, cash);
     EXPECT_EQ(cancel("ST-5", 100, Json::array()), "");
