@@ -364,7 +364,8 @@ TEST_F(OpenItemsTest, FiltersNarrowTheList)
     older["buyer"] = {{"name", "Müller & Söhne"}, {"city", "Dresden"}};
     save(older);
     customers.upsert_customer({.name = "Müller & Söhne", .city = "Ulm"});
-    EXPECT_EQ(items_.list({.customer_number = "K-9"}).size(), 2u) << "he had no number then";
+    for (const char* number : {"K-9", "K-7"})
+        EXPECT_EQ(items_.list({.customer_number = number}).size(), 2u) << "he had no number then";
     customers.upsert_customer({.customer_number = "K-7", .name = "Übersee AG"});
     EXPECT_TRUE(items_.list({.customer_number = "K-7"}).empty()) << "it was his";
 }
