@@ -259,10 +259,16 @@ std::vector<OpenCredit> OpenItems::credits_beside(const OpenItem& item) const
         }
     }
     const auto customers = find_customers(store_, repository_, of_whom);
-    const auto who = [&](const OpenItem& each) { return text_or(customers.at(each.id), each.customer); };
+    const auto written = [](const OpenItem& each) {
+        return parties::PartyKey{.number = trimmed(each.customer_number), .name = each.customer};
+    };
+    const auto is_his = [&](const OpenItem& each) {
+        const auto &one = customers.at(item.id), &other = customers.at(each.id);
+        return one.empty() || other.empty() ? means_the_same(written(item), written(each)) : one == other;
+    };
     std::vector<OpenCredit> own;
     for (size_t i = 0; i < credits.size(); ++i)
-        if (const auto whose = who(of_whom[i + 1]); !whose.empty() && whose == who(item))
+        if (is_his(of_whom[i + 1]))
             own.push_back(std::move(credits[i]));
     return own;
 }
