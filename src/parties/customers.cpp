@@ -130,12 +130,11 @@ Reached compare_reach(const PartyKey& a, const PartyKey& b)
 Json former_values(const Customer& before, const Customer& customer)
 {
     const auto was = key_of(before), is = key_of(customer);
-    const auto reached = compare_reach(is, was);
     // A number may go to somebody else, whose documents those of the former one are not. Who marries and
     // moves keeps something.
     const bool is_another = !is.number.empty() && is.number == was.number
-        && !equals_ignoring_case(is.name, was.name) && !is_same_address(is, was) && reached.alike == 0
-        && reached.otherwise > 0;
+        && !equals_ignoring_case(is.name, was.name) && !is_same_address(is, was)
+        && is_reached_otherwise(is, was);
     if (is_another)
         return {{"former_numbers", nullptr}, {"former_names", nullptr}, {"former_addresses", nullptr}};
     const auto& [numbers, names, addresses] = before.former;
@@ -241,6 +240,12 @@ std::optional<bool> is_reached_alike(const PartyKey& a, const PartyKey& b)
 {
     const auto reached = compare_reach(a, b);
     return reached.alike + reached.otherwise == 0 ? std::nullopt : std::optional(reached.otherwise == 0);
+}
+
+bool is_reached_otherwise(const PartyKey& a, const PartyKey& b)
+{
+    const auto reached = compare_reach(a, b);
+    return reached.alike == 0 && reached.otherwise > 0;
 }
 
 std::vector<Customer> read_customers(SQLite::Database& db, const std::vector<std::string>& customer_numbers)

@@ -18,6 +18,8 @@ std::string name_with_department(const Customer& customer);
 bool is_same_address(const PartyKey& a, const PartyKey& b);
 // By e-mail, telephone or VAT id, while none of them differs. Nothing where they can't be compared.
 std::optional<bool> is_reached_alike(const PartyKey& a, const PartyKey& b);
+// Some of them differ, and none is the same.
+bool is_reached_otherwise(const PartyKey& a, const PartyKey& b);
 
 // For many customers in one transaction of the caller. Each is stored with its row in the audit trail, in
 // place of `before`, none for a new one.

@@ -51,9 +51,9 @@ public:
             return find_numbered();
         if (name_.empty() || !prefer(&Search::was_called))
             return nullptr;
-        // The right one may have moved out, or not be stored, and the others not.
-        if (!prefer(&Search::is_no_other_office) && !prefer(&Search::is_reached))
-            return nullptr;
+        if (std::ranges::any_of(known_, [&](const Customer* each) { return has_department(*each); }))
+            prefer(&Search::is_no_other_office); // the right one may have moved out, and the others not
+        std::erase_if(known_, [&](const Customer* each) { return is_other_office(*each); });
         return prefer(&Search::is_found_there) ? find_fitting() : find_by_name();
     }
 
@@ -137,6 +137,11 @@ private:
     bool is_no_other_office(const Customer& each) const
     {
         return has_department(each) || trimmed(each.department).empty();
+    }
+    // The department alone does not tell: some invoices to a firm name one, others not.
+    bool is_other_office(const Customer& each) const
+    {
+        return !is_no_other_office(each) && is_reached_otherwise(key_of(each), buyer_);
     }
     bool is_reached(const Customer& each) const { return is_reached_alike(key_of(each), buyer_) == true; }
     bool is_found_there(const Customer& each) const { return has_lived_there(each) || is_reached(each); }

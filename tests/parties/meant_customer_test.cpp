@@ -143,10 +143,13 @@ TEST_F(MeantCustomer, IsNoOtherOfficeWhenHisOwnIsNotStored)
         .email = "bau@ulm.example",
         .department = "Bauamt"};
     office = add(office);
+    add({.customer_number = "K-2", .name = "Stadt Ulm", .street = "Kai 7"});
     auto document = document_for(office);
     document.number = "";
     document.department = "Hochbauamt";
     EXPECT_EQ(meant(document), office.id) << "it has another name today";
+    document.email = "";
+    EXPECT_EQ(meant(document), office.id) << "the department alone makes no other customer of it";
     document.email = "schule@ulm.example";
     document.department = "Schulamt";
     EXPECT_EQ(meant(document), "");

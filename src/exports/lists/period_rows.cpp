@@ -114,7 +114,7 @@ std::unordered_map<std::string, std::string> customer_ids(
     std::unordered_map<std::string, const sales::ArchiveRow*> rows;
     std::vector<std::string> invoice_ids;
     for (const auto& row : invoices)
-        if (const auto number = trimmed(row.customer_number); !known.is_told_by(number)) {
+        if (const auto number = trimmed(row.customer_number); !known.is_told_by(number, row.customer)) {
             rows.emplace(row.id, &row);
             invoice_ids.push_back(row.id);
         }

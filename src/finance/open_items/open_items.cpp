@@ -5,6 +5,7 @@
 #include "finance/bank/reminder_sums.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "parties/customers.h"
 #include "sales/document/lifecycle.h"
 #include "sales/parties/known_customers.h"
 #include "sales/store/document_reader.h"
@@ -184,7 +185,8 @@ std::string figures_key(const parties::Customer& customer)
 }
 
 std::unordered_map<std::string, std::string> find_customers(const database::SQLiteStore& store,
-    const sales::SalesRepository& repository, std::span<const OpenItem> items)
+    const sales::SalesRepository& repository, std::span<const OpenItem> items,
+    const std::string& wanted_number)
 {
     sales::KnownCustomers known(store);
     std::unordered_map<std::string, std::string> customers;
@@ -193,7 +195,9 @@ std::unordered_map<std::string, std::string> find_customers(const database::SQLi
     for (const auto& item : items) {
         const auto number = trimmed(item.customer_number);
         customers.emplace(item.id, number);
-        if (!known.is_told_by(number) && unclear.emplace(item.id, &item).second)
+        if (!known.is_told_by(number, item.customer)
+            && (wanted_number.empty() || known.may_mean(wanted_number, number, item.customer))
+            && unclear.emplace(item.id, &item).second)
             ids.push_back(item.id);
     }
     sales::read_documents(
@@ -215,8 +219,11 @@ std::vector<OpenItem> OpenItems::list(const OpenItemFilter& filter, Date today) 
         throw OpenItemsError(fmt::format("Open Items cannot be computed: {}", error.what()));
     }
     auto items = list_open_items(store_, std::move(invoices), filter, today);
-    if (const auto number = trimmed(filter.customer_number); !number.empty()) {
-        const auto customers = find_customers(store_, repository_, items);
+    if (auto number = trimmed(filter.customer_number); !number.empty()) {
+        // He may have got another one while his items were on display.
+        if (const auto customer = parties::Customers(store_).find_meant_customer({.number = number}))
+            number = text_or(trimmed(customer->customer_number), number);
+        const auto customers = find_customers(store_, repository_, items, number);
         std::erase_if(items, [&](const OpenItem& item) { return customers.at(item.id) != number; });
     }
     return items;
@@ -252,10 +259,16 @@ std::vector<OpenCredit> OpenItems::credits_beside(const OpenItem& item) const
         }
     }
     const auto customers = find_customers(store_, repository_, of_whom);
-    const auto who = [&](const OpenItem& each) { return text_or(customers.at(each.id), each.customer); };
+    const auto written = [](const OpenItem& each) {
+        return parties::PartyKey{.number = trimmed(each.customer_number), .name = each.customer};
+    };
+    const auto is_his = [&](const OpenItem& each) {
+        const auto &one = customers.at(item.id), &other = customers.at(each.id);
+        return one.empty() || other.empty() ? means_the_same(written(item), written(each)) : one == other;
+    };
     std::vector<OpenCredit> own;
     for (size_t i = 0; i < credits.size(); ++i)
-        if (const auto whose = who(of_whom[i + 1]); !whose.empty() && whose == who(item))
+        if (is_his(of_whom[i + 1]))
             own.push_back(std::move(credits[i]));
     return own;
 }

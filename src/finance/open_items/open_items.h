@@ -78,9 +78,11 @@ std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
 // Under which a customer's items count: his number, or his row where he has none.
 std::string figures_key(const parties::Customer& customer);
 // By item, the `figures_key` of whom its invoice means, whatever he is called today; its own number, if any,
-// when he is not stored or several may be meant. Only invoices whose number does not tell it are read.
+// when he is not stored or several may be meant. Only invoices whose number does not tell it are read, and of
+// those, when only one customer is looked for, the ones that may be his.
 std::unordered_map<std::string, std::string> find_customers(const database::SQLiteStore& store,
-    const sales::SalesRepository& repository, std::span<const OpenItem> items);
+    const sales::SalesRepository& repository, std::span<const OpenItem> items,
+    const std::string& wanted_number = {});
 
 // Money that a customer has not got back yet.
 struct OpenCredit {

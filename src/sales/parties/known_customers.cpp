@@ -62,9 +62,19 @@ size_t KnownCustomers::count(const std::string& number) const
         [&](const Customer* each) { return trimmed(each->customer_number) == number; }));
 }
 
-bool KnownCustomers::is_told_by(const std::string& number) const
+bool KnownCustomers::is_told_by(const std::string& number, const std::string& name) const
 {
-    return known(by_number_, number).size() == 1 && count(number) == 1;
+    const auto& numbered = known(by_number_, number);
+    return numbered.empty() ? known(by_name_, fold(trimmed(name))).empty()
+                            : numbered.size() == 1 && count(number) == 1;
+}
+
+bool KnownCustomers::may_mean(
+    const std::string& own, const std::string& number, const std::string& name) const
+{
+    const auto is_he = [&](const Customer* each) { return trimmed(each->customer_number) == own; };
+    return std::ranges::any_of(known(by_number_, number), is_he)
+        || std::ranges::any_of(known(by_name_, fold(trimmed(name))), is_he);
 }
 
 std::string KnownCustomers::id_of(const Customer& customer) const

@@ -19,8 +19,11 @@ public:
     parties::Customer& add(const parties::Customer& customer);
     const std::deque<parties::Customer>& all() const { return customers_; } // active ones first
     size_t count(const std::string& number) const; // of those who have it
-    // Whether a document with that number means whoever has it now. Else its buyer has to tell.
-    bool is_told_by(const std::string& number) const;
+    // Whether a document with that number means whoever has it now, or nobody who is stored. Else its buyer
+    // has to tell.
+    bool is_told_by(const std::string& number, const std::string& name) const;
+    // Whether the buyer could tell that it means the customer who has the number `own` now.
+    bool may_mean(const std::string& own, const std::string& number, const std::string& name) const;
     // His number; with his row in the database where he has none, or where others have it too: "#17".
     std::string id_of(const parties::Customer& customer) const;
 

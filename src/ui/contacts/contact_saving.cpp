@@ -55,7 +55,7 @@ Record keep_changes_of_others(const std::optional<Record>& stored, const Record*
 bool is_same_vendor(const Vendor* before, const Vendor& vendor)
 {
     return before
-        && (before->vendor_number == vendor.vendor_number
+        && (trimmed(before->vendor_number).empty() || before->vendor_number == vendor.vendor_number
             || (before->name == vendor.name && before->street == vendor.street
                 && before->city == vendor.city));
 }
@@ -141,12 +141,14 @@ std::vector<std::string> duplicate_reasons(
 std::vector<std::string> duplicate_reasons(
     const database::SQLiteStore& store, const Vendor* before, const Vendor& vendor)
 {
+    const auto& stored = is_same_vendor(before, vendor) ? *before : vendor;
     return look_for_duplicates([&] {
         return parties::Vendors(store).exists_similar_vendor({.name = vendor.name,
             .zip_code = vendor.postcode,
             .email = vendor.contact_email,
             .vat_id = vendor.vat_id,
-            .exclude_number = (is_same_vendor(before, vendor) ? *before : vendor).vendor_number});
+            .exclude_number = stored.vendor_number,
+            .exclude_id = std::to_string(stored.id)});
     });
 }
 

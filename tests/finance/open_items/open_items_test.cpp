@@ -243,6 +243,15 @@ TEST_F(OpenItemsTest, KnowsWhatTheCustomerMayHaveDeducted)
     issue("GS-6", 40, "CREDIT_NOTE", "");
     EXPECT_THAT(
         credits(), testing::UnorderedElementsAre("GS-1 23.80", "RE-2 50.00", "GS-5 30.00", "GS-6 40.00"));
+
+    for (const auto* id : {"RE-5", "GS-7"}) { // he has moved since, which older versions have not kept
+        auto document = invoice(id, 20);
+        document["invoice"]["invoice_variant"] = id[0] == 'G' ? "CREDIT_NOTE" : "";
+        document["buyer"] = {{"name", "Eva Lang"}, {"city", "Bonn"}, {"email", id[0] == 'G' ? "eva@x" : ""}};
+        save(document);
+    }
+    customers.upsert_customer({.name = "Eva Lang", .city = "Ulm", .email = "eva@y"});
+    EXPECT_EQ(items_.credits_beside(*items_.find("RE-5")).size(), 1u);
 }
 
 TEST_F(OpenItemsTest, WhoTookTheDiscountInTimeHasPaid)
@@ -364,7 +373,8 @@ TEST_F(OpenItemsTest, FiltersNarrowTheList)
     older["buyer"] = {{"name", "Müller & Söhne"}, {"city", "Dresden"}};
     save(older);
     customers.upsert_customer({.name = "Müller & Söhne", .city = "Ulm"});
-    EXPECT_EQ(items_.list({.customer_number = "K-9"}).size(), 2u) << "he had no number then";
+    for (const char* number : {"K-9", "K-7"})
+        EXPECT_EQ(items_.list({.customer_number = number}).size(), 2u) << "he had no number then";
     customers.upsert_customer({.customer_number = "K-7", .name = "Übersee AG"});
     EXPECT_TRUE(items_.list({.customer_number = "K-7"}).empty()) << "it was his";
 }

@@ -209,6 +209,15 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
     EXPECT_EQ(text_at(*receipts.get_incoming_document("d1"), "vendor_number"), "70001");
     EXPECT_EQ(save_contact(store_, &moved, Vendor{.vendor_number = "L1", .name = "Stahl"}), "");
     EXPECT_EQ(vendors.list_vendors().size(), 2u) << "his data were a template";
+
+    run("INSERT INTO vendors (name, contact_email) VALUES ('Ziegel', 'post@ziegel.example')");
+    const auto unnumbered = vendors.list_vendors().back();
+    auto completed = unnumbered;
+    completed.vendor_number = "L3";
+    completed.city = "Ulm";
+    EXPECT_TRUE(duplicate_reasons(store_, &unnumbered, completed).empty());
+    EXPECT_EQ(save_contact(store_, &unnumbered, completed), "");
+    EXPECT_EQ(vendors.list_vendors().size(), 3u) << "with his first number he stays himself";
 }
 
 TEST_F(ContactStoreTest, KeepsWhatColleaguesHaveChangedOfAContact)
