@@ -79,11 +79,12 @@ bool may_bill_order(ShownDocument& shown, const sales::PartyForms& before)
     const auto* type = form.source_oc.empty() ? sales::DocumentType::OFFER : sales::DocumentType::OC;
     const auto stored = repository ? repository->load_document(type, number) : std::nullopt;
     const auto order = stored ? *stored : export_masterdata(before);
+    const auto orderer = parties::name_with_department(parties::customer_from_json(get(order, "buyer")));
     return sales::is_same_buyer(order, export_masterdata(now))
         || notify_confirm("Auftrag behalten?",
             to_qt(fmt::format("Die Rechnung gehört zum Auftrag {} von {}.\n\nSoll das so bleiben, zum "
                               "Beispiel weil jemand anders bezahlt?",
-                number, trimmed_at(order, "buyer.name"))),
+                number, orderer)),
             shown.window(), {.ok_text = "Behalten", .cancel_text = "Entfernen"});
 }
 

@@ -853,7 +853,11 @@ TEST_F(EditorParties, AnOrderStaysBilledWhoeverPays)
 {
     const auto add = [&](const char* number, const char* name) {
         parties::Customers(*app_.store)
-            .upsert_customer({.customer_number = number, .name = name, .street = "Am Wall", .city = "Kiel"});
+            .upsert_customer({.customer_number = number,
+                .name = name,
+                .street = "Am Wall",
+                .city = "Kiel",
+                .department = "Einkauf"});
     };
     add("K-1", "Meier");
     add("K-2", "Meier"); // stored twice
@@ -870,7 +874,7 @@ TEST_F(EditorParties, AnOrderStaysBilledWhoeverPays)
     const auto confirmation = *repository_->load_document("OC", "AB-7");
     ASSERT_TRUE(editor_->open_draft(sales::build_follow_up(confirmation, {"OC", "AB-7", "INVOICE"})));
 
-    EXPECT_NE(choose_customer("K-3").find("zum Auftrag AB-7 von Meier"), std::string::npos);
+    EXPECT_NE(choose_customer("K-3").find("zum Auftrag AB-7 von Meier · Einkauf"), std::string::npos);
     EXPECT_EQ(order(), "AB-7");
     for (const char* orderer : {"K-1", "K-2"})
         EXPECT_EQ(choose_customer(orderer), "");
