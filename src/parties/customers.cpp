@@ -51,10 +51,7 @@ void read_customer(SQLite::Statement& row, Customer& customer)
         *former = row.getColumn(column++).getString();
     if (customer.postcode.empty())
         customer.postcode = customer.zip;
-    // Older versions have the other column alone, and this one says DE of everybody.
-    if (customer.country_code.empty() || customer.country_code == "DE")
-        customer.country_code
-            = country_code_of(customer.country).value_or(text_or(customer.country_code, customer.country));
+    customer.country_code = stored_country_code(customer);
 }
 
 std::vector<Customer> read_customers(
@@ -214,6 +211,14 @@ void set_customer_deleted(const SQLiteStore& store, const Customer& customer, bo
     });
 }
 
+}
+
+std::string stored_country_code(const Customer& customer)
+{
+    const auto& code = customer.country_code;
+    return code.empty() || code == "DE"
+        ? country_code_of(customer.country).value_or(text_or(code, customer.country))
+        : code;
 }
 
 PartyKey key_of(const Customer& customer)

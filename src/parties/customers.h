@@ -12,6 +12,8 @@
 namespace orvedo::parties {
 
 PartyKey key_of(const Customer& customer);
+// His `country_code`. Older versions fill `country` alone, and the code then says DE of everybody.
+std::string stored_country_code(const Customer& customer);
 // "Stadt Ulm · Bauamt", for lists that have the city in a column.
 std::string name_with_department(const Customer& customer);
 // Also when it is written in another way: "Hauptstr. 5" for "Hauptstraße 5".

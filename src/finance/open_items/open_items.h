@@ -68,10 +68,9 @@ struct OpenItemFilter {
     bool closed = false; // those that archiving has closed, too
 };
 
-// Among all invoices that are stored; they are used up.
+// Of all customers, whichever the filter names, among all invoices that are stored; they are used up.
 std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
     std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today);
-// Of all customers.
 std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
     std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today);
 

@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "parties/customers.h"
 #include "sales/document/doc_vocabulary.h"
 
 namespace orvedo::sales {
@@ -56,10 +57,8 @@ Customer form_from_customer(const Customer& customer)
     Customer form;
     for (const auto& field : CUSTOMER_FIELDS)
         form.*field.member = customer.*field.member;
-    // Older versions fill only `zip` and `country`; `country_code` then says DE.
-    form.postcode = text_or(trimmed(customer.zip), customer.postcode);
-    if (form.country_code.empty() || form.country_code == "DE")
-        form.country_code = text_or(trimmed(customer.country), "DE");
+    form.postcode = text_or(trimmed(customer.zip), customer.postcode); // older versions fill `zip` alone
+    form.country_code = text_or(stored_country_code(customer), "DE");
     form.endpoint_scheme = code_before_dash(form.endpoint_scheme);
     return form;
 }

@@ -55,7 +55,8 @@ TEST(PartyRecords, ReadTheKeysOfOlderPresets)
 
 TEST(PartyRecords, TrustTheCountryThatSomebodyChose)
 {
-    const std::pair<const char*, const char*> cases[] = {{"AT", "DE"}, {"DE", "AT"}, {"AT", ""}};
+    const std::pair<const char*, const char*> cases[]
+        = {{"AT", "DE"}, {"DE", "AT"}, {"AT", ""}, {"Österreich", "DE"}};
     for (const auto& [country, country_code] : cases)
         EXPECT_EQ(
             form_from_customer({.name = "M", .country_code = country_code, .country = country}).country_code,
