@@ -130,6 +130,13 @@ void NumberIndex::add(std::string_view number, size_t document)
     auto key = key_of(written);
     if (key.empty())
         return;
+    // Banks drop the sign of "#1070", and most who pay write "Rechnung 1070" for "Nr. 1070", too.
+    while (!is_word_byte(written.front()))
+        written.erase(0, 1);
+    while (!is_word_byte(written.back()))
+        written.pop_back();
+    if (written.starts_with("NR.") || written.starts_with("NR "))
+        add(written.substr(3), document);
     const bool has_letters = !std::ranges::all_of(key, is_digit_byte);
     const bool is_short = key.size() < SHORTEST_FREE;
     auto& table = has_letters || is_short ? words_ : digits_;

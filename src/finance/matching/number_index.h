@@ -12,7 +12,7 @@ namespace orvedo::finance {
 // number has: "RE 2026 0040" names RE-2026-0040, but "RE-10" does not name RE-1, nor "RE-10 1,50" RE-101.
 // Without letters, a number must stand as it is written: "RE2026001" and "M1-2026001" name 2026001,
 // "2026 001" and an amount of "2026001,00" do not. One of fewer than five letters and digits must stand alone
-// besides, or in the number of its reminder.
+// besides, or in the number of its reminder. "#1070" and "Nr. 1070" are named by "1070".
 class NumberIndex {
 public:
     void add(std::string_view number, size_t document);
