@@ -127,10 +127,9 @@ public:
         const auto own = std::ranges::find(candidates_, id, &Candidate::id);
         if (own == candidates_.end())
             return;
-        const auto may_pay = [](const TransactionRow& transaction, const Candidate& candidate) {
-            return candidate.asks_for(side_of(transaction)) && has_sent(candidate, transaction);
+        const auto may_pay_own = [&](const TransactionRow& each) {
+            return own->asks_for(side_of(each)) && sender_of(each, *own) != Sender::stranger;
         };
-        const auto may_pay_own = [&](const TransactionRow& each) { return may_pay(each, *own); };
         std::vector<TransactionRow> equal;
         std::ranges::copy_if(transactions, std::back_inserter(equal), may_pay_own);
         const auto day = equal.empty() ? std::nullopt : parse_date(equal.back().booking_date);
@@ -138,7 +137,7 @@ public:
             return;
         const auto archived = sales::read_invoices_archived_after(repository, to_iso(add_days(*day, -1)));
         const auto asked = std::ranges::count_if(candidates_, [&](const Candidate& candidate) {
-            return archived.contains(candidate.id) && may_pay(equal.back(), candidate);
+            return archived.contains(candidate.id) && is_rather_for(candidate, *own, equal.back());
         });
         if (std::ssize(equal) <= asked)
             std::erase_if(transactions, may_pay_own);
@@ -154,7 +153,7 @@ public:
             return nullptr;
         const auto may_be_for_it = [&](const TransactionRow& transaction, bool is_exact) {
             const auto payment = side_of(transaction);
-            if (own->asks_for(payment) != is_exact || !has_sent(*own, transaction))
+            if (own->asks_for(payment) != is_exact || sender_of(transaction, *own) == Sender::stranger)
                 return false;
             const auto named = numbers_.find(transaction.purpose);
             if (is_exact)
@@ -162,9 +161,8 @@ public:
                     named, [&](size_t place) { return candidates_[place].asks_for(payment); });
             return !is_trifle(transaction.open_cents()) && named.empty()
                 && own->day <= parse_date(transaction.booking_date)
-                && std::ranges::none_of(candidates_, [&](const Candidate& candidate) {
-                       return candidate.asks_for(payment) && has_sent(candidate, transaction);
-                   });
+                && std::ranges::none_of(candidates_,
+                    [&](const Candidate& candidate) { return is_rather_for(candidate, *own, transaction); });
         };
         for (const bool is_exact : {true, false})
             for (const auto& transaction : transactions)
@@ -229,17 +227,34 @@ private:
             && !sales::names_legal_form(payer);
     }
 
-    // Known by his account or by one of his names, whatever the sum. Whoever pays for somebody else, as
-    // insurers do, names him.
-    static bool has_sent(const Candidate& candidate, const TransactionRow& transaction)
+    // How well a customer is known as the sender of a payment.
+    enum class Sender { stranger, relative, similar, himself };
+
+    // By his account or by one of his names, whatever the sum. Whoever pays for somebody else, as insurers
+    // do, names him.
+    static Sender sender_of(const TransactionRow& transaction, const Candidate& candidate)
     {
         const auto& [amount, currency, iban, payer] = side_of(transaction);
-        const auto is_known_as = [&](const std::string& name) {
-            return is_similar_name(payer, name) || mentions(payer, name) || is_one_of(payer, name)
-                || mentions(transaction.purpose, name);
+        if (!iban.empty() && iban == candidate.side.iban)
+            return Sender::himself;
+        const auto known_as = [&](const std::string& name) {
+            if ((mentions(payer, name) && mentions(name, payer)) || mentions(transaction.purpose, name))
+                return Sender::himself;
+            if (is_similar_name(payer, name) || mentions(payer, name))
+                return Sender::similar;
+            return is_one_of(payer, name) ? Sender::relative : Sender::stranger;
         };
-        return (!iban.empty() && iban == candidate.side.iban)
-            || std::ranges::any_of(candidate.payers, is_known_as);
+        auto sender = Sender::stranger;
+        for (const auto& name : candidate.payers)
+            sender = std::max(sender, known_as(name));
+        return sender;
+    }
+
+    // "HANS MUELLER" pays for Hans Müller, though "Familie Müller" owes the same sum.
+    static bool is_rather_for(const Candidate& other, const Candidate& own, const TransactionRow& transaction)
+    {
+        return other.asks_for(side_of(transaction))
+            && sender_of(transaction, other) >= sender_of(transaction, own);
     }
 
     const char* target_type_;

@@ -273,6 +273,30 @@ TEST_F(Matching, OneOfAFamilyPaysForAll)
 }
 
 TEST_F(Matching, FindsThePaymentOfWhoPaysForTheCustomer)
+TEST_F(Matching, WhoPaysForHimselfHasNotPaidForOthersOfHisName)
+{
+    for (const auto& [number, name, gross, status] :
+        {std::tuple("RE-1", "Hans Müller", 60, "FINAL"), {"RE-2", "Familie Müller", 60, "ARCHIVED"},
+            {"RE-3", "Hans Müller Bau GmbH", 60, "ARCHIVED"}, {"RE-4", "Familie Müller", 50, "FINAL"}}) {
+        auto each = invoice(number, gross);
+        each["buyer"] = {{"name", name}};
+        each["meta"]["status"] = status;
+        save(each);
+    }
+    const auto is_asked = [&](const char* invoice, const char* payer, double amount) {
+        book(amount, {{"purpose", "Beitrag"}, {"counterparty_name", payer}});
+        const auto item = OpenItems(store_, repository_).find(invoice).value();
+        const bool found = find_waiting_payment(store_, repository_, item).has_value();
+        run("DELETE FROM bank_transactions");
+        return found;
+    };
+    EXPECT_TRUE(is_asked("RE-1", "HANS MUELLER", 60));
+    EXPECT_TRUE(is_asked("RE-1", "Müller, Hans", 60));
+    EXPECT_TRUE(is_asked("RE-1", "HANS MUELLER", 50));
+    EXPECT_TRUE(is_asked("RE-4", "HANS MUELLER", 50));
+    EXPECT_FALSE(is_asked("RE-4", "HANS MUELLER", 60)) << "that is his own";
+}
+
 {
     save(invoice("RE-2026-0001", 119));
     const auto item = OpenItems(store_, repository_).find("RE-2026-0001").value();
