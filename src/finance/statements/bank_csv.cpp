@@ -33,6 +33,7 @@ enum Column {
     MANDATE,
     CUSTOMER_REFERENCE,
     BOOKING_TEXT,
+    BALANCE_EFFECT,
     COLUMN_COUNT
 };
 
@@ -40,30 +41,38 @@ enum Column {
 using Names = std::array<std::vector<std::string_view>, COLUMN_COUNT>;
 
 const Names GENERIC_NAMES = {{
-    {"booking_date", "buchungsdatum", "buchungstag", "date", "booking date", "buchung", "datum"},
-    {"value_date", "valutadatum", "wertstellung", "valuta", "value date", "wertstellungsdatum", "wert"},
-    {"amount", "betrag", "umsatz", "amount signed", "betrag (eur)", "amount (eur)", "brutto"},
+    {"booking_date", "buchungsdatum", "buchungstag", "date", "booking date", "buchung", "datum",
+        "buchungsdatum (utc)", "settlement date (utc)", "completed date", "date completed (utc)",
+        "datum des abschlusses", "abschlussdatum", "belegdatum"},
+    {"value_date", "valutadatum", "wertstellung", "valuta", "value date", "wertstellungsdatum", "wert",
+        "wertstellung (valuta)", "wertstellungsdatum (utc)"},
+    {"amount", "betrag", "umsatz", "amount signed", "betrag (eur)", "amount (eur)", "brutto", "betrag in eur",
+        "umsatz in eur", "betrag in euro", "umsatz (eur)", "betrag (inkl. mwst.)", "total amount (incl. vat)",
+        "buchungsbetrag", "gross"},
     {"direction", "typ", "creditdebit", "richtung", "umsatztyp", "soll/haben", "s/h"},
     {"debit", "soll", "lastschrift"},
     {"credit", "haben", "gutschrift"},
     {"purpose", "verwendungszweck", "vorgang/verwendungszweck", "payment reference", "buchungstext",
-        "beschreibung", "text", "betreff"},
+        "beschreibung", "text", "betreff", "reference", "description", "transaktionsbeschreibung"},
     {"bank_reference", "referenz", "endtoendid", "kundenreferenz", "mandatsreferenz", "ref",
         "rechnungsnummer"},
     {"counterparty_name", "gegenpartei", "name", "auftraggeber", "empfaenger",
         "beguenstigter/zahlungspflichtiger", "name zahlungsbeteiligter", "empfaenger/zahlungspflichtiger",
-        "auftraggeber/empfaenger", "beguenstigter/auftraggeber", "auftraggeber/beguenstigter", "payee",
-        "partner name"},
-    {"counterparty_iban", "iban", "gegenkonto", "konto/iban", "kontonummer/iban", "iban zahlungsbeteiligter",
-        "partner iban", "account number", "kontonummer"},
-    {"currency", "waehrung"},
-    {"status", "info"},
+        "auftraggeber/empfaenger", "beguenstigter/auftraggeber", "auftraggeber/beguenstigter",
+        "sender/empfaenger", "payee", "partner name", "name der gegenpartei", "counterparty name",
+        "counterparty", "empfaenger 1"},
+    {"counterparty_iban", "iban zahlungsbeteiligter", "iban der gegenpartei", "partner iban", "iban",
+        "gegenkonto", "konto/iban", "kontonummer/iban", "iban/kontonummer", "iban/konto-nr.",
+        "account number", "kontonummer"},
+    {"currency", "waehrung", "payment currency", "buchungswaehrung"},
+    {"status", "info", "state"},
+    {"payer name"},
+    {"payee name"},
     {},
     {},
     {},
-    {},
-    {},
-    {"buchungstext"},
+    {"buchungstext", "description"},
+    {"auswirkung auf guthaben", "balance impact"},
 }};
 
 const Names DKB_NAMES = {{
@@ -160,13 +169,14 @@ bool is_dkb(const std::vector<std::string>& header)
         && places[DIRECTION];
 }
 
-// Also with slashes, and with years of two digits.
-std::string iso_date(const std::string& text)
+// Also with slashes or dashes, with years of two digits, and with the time behind it.
+std::string iso_date(const std::string& written)
 {
+    const auto text = written.substr(0, written.find_first_of(" T,"));
     if (const auto usual = parse_date(text))
         return to_iso(*usual);
-    const char separator = text.find('/') != std::string::npos ? '/' : '.';
-    auto parts = split(text, std::string(1, separator));
+    const auto separator = text.find_first_of("/-.");
+    auto parts = split(text, separator == std::string::npos ? "." : text.substr(separator, 1));
     if (parts.size() == 3 && parts[0].size() == 4) // 2026/01/31
         std::swap(parts[0], parts[2]);
     if (parts.size() == 3 && parts[2].size() == 2)
@@ -255,10 +265,15 @@ std::optional<double> read_amount(const Row& row, AmountMode mode, Problem& prob
     return direction == Direction::credit ? std::abs(*amount) : -std::abs(*amount);
 }
 
-bool is_pending(const Row& row)
+// Payments that are still to come, never came, or only reserve money.
+bool moves_no_money(const Row& row)
 {
+    constexpr std::string_view WORDS[] = {"vorgemerkt", "umsatz vorgemerkt", "ausstehend", "offen", "pending",
+        "abgelehnt", "declined", "denied", "fehlgeschlagen", "failed", "rückgängig", "rückgängig gemacht",
+        "reverted", "storniert", "canceled", "cancelled", "abgelaufen", "expired"};
     const auto status = to_lower(row.at(STATUS));
-    return status == "vorgemerkt" || status == "umsatz vorgemerkt" || status == "ausstehend";
+    return std::ranges::find(WORDS, status) != std::end(WORDS) || to_lower(row.at(BOOKING_DATE)) == "offen"
+        || to_lower(row.at(BALANCE_EFFECT)) == "memo";
 }
 
 bool names_total(std::string_view text)
@@ -270,12 +285,14 @@ bool names_total(std::string_view text)
 }
 
 // Balance lines between and below the transactions, which fill the columns in their own way. A customer may
-// write "Summe" too, but he has a name.
+// write "Summe" too, but he has a name: where the file has no column for it, it stands in front of his text.
 bool is_total(const Row& row)
 {
+    auto text = trimmed(join({row.at(PURPOSE), row.at(BANK_REFERENCE), row.at(BOOKING_TEXT)}, " "));
+    if (!row.places[NAME] && !(row.at(VALUE_DATE) + row.at(STATUS)).empty())
+        text = text.substr(0, text.find(' '));
     return names_total(row.at(BOOKING_DATE))
-        || (row.at(NAME).empty() && row.at(IBAN).empty()
-            && names_total(join({row.at(PURPOSE), row.at(BANK_REFERENCE), row.at(BOOKING_TEXT)}, " ")));
+        || (row.at(NAME).empty() && row.at(IBAN).empty() && names_total(text));
 }
 
 void set_purpose(StatementEntry& entry, std::string text)
@@ -307,7 +324,7 @@ Problem read_generic(const Row& row, AmountMode mode, StatementEntry& entry)
     entry.currency = to_upper(text_or(row.at(CURRENCY), "EUR"));
     set_purpose(entry, row.at(PURPOSE));
     entry.bank_reference = row.at(BANK_REFERENCE);
-    entry.counterparty_name = row.at(NAME);
+    entry.counterparty_name = text_or(row.at(NAME), row.at(entry.amount < 0 ? PAYEE : PAYER));
     entry.counterparty_iban = row.at(IBAN);
     if (says_nothing(entry)) // the bank's own fees have no other text
         set_purpose(entry, row.at(BOOKING_TEXT));
@@ -447,8 +464,8 @@ Statement read_bank_csv(std::string_view text)
             statement.warn(log(problem.logged), fmt::format("Zeile {}: {}", number, problem.shown));
         };
         ++number;
-        if (is_pending(row)) {
-            statement.note(log("pending, skipped"));
+        if (moves_no_money(row)) {
+            statement.note(log("not booked, skipped"));
             continue;
         }
         if (!dkb && is_total(row)) {

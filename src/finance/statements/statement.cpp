@@ -27,6 +27,20 @@ const Format FORMATS[] = {
     {StatementFormat::csv, "CSV", {".csv"}},
 };
 
+// Banks pack many statements into one archive, and spreadsheets are such archives, too.
+void refuse_archive(std::string_view bytes)
+{
+    if (!bytes.starts_with("PK\3\4"))
+        return;
+    if (bytes.find("xl/workbook.xml") != std::string_view::npos)
+        throw StatementError(
+            "Die Datei ist eine Excel-Tabelle. Bitte laden Sie den Kontoauszug bei Ihrer Bank "
+            "als CSV-Datei herunter.");
+    throw StatementError(
+        "Die Datei ist ein ZIP-Archiv. Bitte entpacken Sie es, und importieren Sie die Dateien "
+        "daraus, eine nach der anderen.");
+}
+
 std::string decoded(std::string_view bytes)
 {
     auto text = decode_text(bytes);
@@ -70,6 +84,7 @@ Statement read_statement(StatementFormat format, std::string_view bytes)
             return read_camt053(bytes);
         case StatementFormat::mt940:
             return read_mt940(decoded(bytes));
+    refuse_archive(bytes);
         case StatementFormat::csv:
             return read_bank_csv(decoded(bytes));
         }

@@ -102,6 +102,19 @@ TEST(Camt053, SaysWhatIsWrongWithAFile)
         }
 }
 
+TEST(Statements, AnArchiveIsToBeUnpacked)
+{
+    for (const auto format : {StatementFormat::camt053, StatementFormat::mt940, StatementFormat::csv})
+        for (const auto& [file, advice] : {std::pair("PK\3\4 a.xml", "Bitte entpacken Sie es"),
+                 {"PK\3\4 xl/workbook.xml", "als CSV-Datei"}})
+            try {
+                read_statement(format, file);
+                ADD_FAILURE() << file;
+            } catch (const StatementError& error) {
+                EXPECT_THAT(error.what(), HasSubstr(advice));
+            }
+}
+
 TEST(Mt940, ReadsTheSubfieldsOfGermanBanks)
 {
     SAMPLE(large, "mt940-sepa-large.sta");
@@ -269,6 +282,27 @@ TEST(BankCsv, KnowsTheColumnsOfManyBanks)
          "Betrag (EUR);Gläubiger-ID",
             "31.01.2026;31.01.2026;Lastschrift;Werke;Strom;;;-40,00;",
             "01.02.2026;01.02.2026;Gutschrift;Kunde;RE-7;DE1;;119,00;"},
+        {"Buchung;Valuta;Sender / Empfänger;IBAN / Konto-Nr.;BIC / BLZ;Buchungstext;Verwendungszweck;"
+         "Betrag in EUR",
+            "31.01.2026;31.01.2026;Werke;;;Lastschrift;Strom;-40,00",
+            "01.02.2026;01.02.2026;Kunde;DE1;;Gutschrift;RE-7;119,00"},
+        {"Buchungsdatum (UTC);Wertstellungsdatum (UTC);Status;Betrag (inkl. MwSt.);Währung;"
+         "Name der Gegenpartei;IBAN der Gegenpartei;Verwendungszweck",
+            "31-01-2026 10:00:00;31-01-2026 10:00:00;Abgewickelt;-40,00;EUR;Werke;;Strom",
+            "01-02-2026 10:00:00;01-02-2026 10:00:00;Abgewickelt;119,00;EUR;Kunde;DE1;RE-7\n"
+            ";02-02-2026 10:00:00;Abgelehnt;-5,00;EUR;Laden;;Kauf"},
+        {"ID,Date,Amount,Currency,Description,Payment Reference,Running Balance,Payer Name,Payee Name,"
+         "Payee Account Number,Total fees",
+            "1,31-01-2026,-40.00,EUR,Sent money to Werke,Strom,10.00,Ich,Werke,DE2,0.50",
+            "2,01-02-2026,119.00,EUR,Received money from Kunde,RE-7,129.00,Kunde,,,0"},
+        {"Kontonummer;Buchungsdatum;Valuta;Empfaenger 1;Empfaenger 2;Verwendungszweck;Betrag;Waehrung",
+            "DE1;31.01.2026;31.01.2026;Werke;;Strom;-40,00;EUR",
+            "DE1;01.02.2026;01.02.2026;Kunde;;RE-7;119,00;EUR"},
+        {"\"Date\",\"Time\",\"TimeZone\",\"Name\",\"Type\",\"Status\",\"Currency\",\"Gross\",\"Fee\",\"Net\","
+         "\"Reference\",\"Balance Impact\"",
+            "31/01/2026,10:00:00,CET,Werke,Payment,Completed,EUR,-40.00,0.00,-40.00,Strom,Debit",
+            "01/02/2026,10:00:00,CET,Kunde,Authorization,Completed,EUR,119.00,0.00,119.00,RE-7,Memo\n"
+            "01/02/2026,10:00:00,CET,Kunde,Payment,Completed,EUR,119.00,-3.00,116.00,RE-7,Credit"},
     };
     for (const auto& [columns, payment, income] : cases) {
         const auto statement = read_bank_csv(std::string(columns) + "\n" + payment + "\n" + income + "\n");
@@ -276,6 +310,33 @@ TEST(BankCsv, KnowsTheColumnsOfManyBanks)
             identities(statement), ElementsAre("2026-01-31|-40.0|Werke|Strom", "2026-02-01|119.0|Kunde|RE-7"))
             << columns;
         EXPECT_THAT(errors(statement), ElementsAre()) << columns;
+    }
+}
+
+TEST(BankCsv, ReadsFilesThatNameNobody)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"bank",
+            ";\n\"Umsätze Girokonto\";\"Zeitraum: 30 Tage\";\n\"Neuer Kontostand\";\"129,00 EUR\";\n\n"
+            "\"Buchungstag\";\"Wertstellung (Valuta)\";\"Vorgang\";\"Buchungstext\";\"Umsatz in EUR\";\n"
+            "\"offen\";\"--\";\"Karte\";\"Kauf\";\"-5,00\";\n"
+            "\"31.01.2026\";\"31.01.2026\";\"Lastschrift\";\"Strom\";\"-40,00\";\n"
+            "\"01.02.2026\";\"01.02.2026\";\"Gutschrift\";\"Kunde Restsumme\";\"119,00\";\n\n"
+            "\"Alter Kontostand\";\"50,00 EUR\";\n"},
+        {"payment service",
+            "Type,Product,Started Date,Completed Date,Description,Amount,Fee,Currency,State,Balance\n"
+            "TRANSFER,Current,2026-01-30 23:59:59,2026-01-31 10:00:00,Strom,-40.00,0.20,EUR,COMPLETED,10\n"
+            "CARD_PAYMENT,Current,2026-01-31 10:00:00,,Kauf,-5.00,0.00,EUR,RÜCKGÄNGIG,\n"
+            "CARD_PAYMENT,Current,2026-01-31 10:00:00,2026-01-31 10:00:00,Kauf,-5.00,0.00,EUR,REVERTED,\n"
+            "TOPUP,Current,2026-02-01 10:00:00,2026-02-01T10:00:00Z,Kunde "
+            "Restsumme,119.00,0,EUR,COMPLETED,1\n"},
+    };
+    for (const auto& [kind, text] : cases) {
+        const auto statement = read_bank_csv(text);
+        EXPECT_THAT(identities(statement),
+            ElementsAre("2026-01-31|-40.0||Strom", "2026-02-01|119.0||Kunde Restsumme"))
+            << kind;
+        EXPECT_THAT(errors(statement), ElementsAre()) << kind;
     }
 }
 
