@@ -3,6 +3,7 @@
 #include "database/store_sql.h"
 #include "finance/statements/statement.h"
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -101,6 +102,15 @@ long long BankImports::upsert_bank_profile(const Json& profile)
             execute(db, "UPDATE bank_profiles SET is_default = 0 WHERE id <> ?", {id});
         return id;
     });
+}
+
+std::set<std::string> BankImports::own_accounts(SQLite::Database& db)
+{
+    std::set<std::string> accounts;
+    for (const Json& row : query(db, "SELECT iban FROM suppliers UNION SELECT iban FROM bank_profiles"))
+        if (auto iban = compact(text_at(row, "iban")); !iban.empty())
+            accounts.insert(std::move(iban));
+    return accounts;
 }
 
 std::optional<long long> BankImports::create_bank_import_run(

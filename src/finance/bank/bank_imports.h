@@ -2,6 +2,8 @@
 
 #include "database/store.h"
 
+#include <set>
+
 namespace orvedo::finance {
 
 struct BankImportResult {
@@ -29,6 +31,8 @@ public:
     static void update_bank_import_run(
         SQLite::Database& db, long long run_id, const BankImportResult& result);
     database::Records list_bank_import_runs() const;
+    // The IBANs of the user's companies and accounts, without blanks.
+    static std::set<std::string> own_accounts(SQLite::Database& db);
 
     // Called by nothing yet.
     long long upsert_bank_profile(const Json& profile);

@@ -54,11 +54,12 @@ struct StoredBookings {
     std::map<DayAndCents, std::vector<Words>> others;
 };
 
-StoredBookings read_stored(SQLite::Database& db, long long profile_id,
-    std::span<const StatementEntry> entries, std::span<const std::string> fingerprints)
+StoredBookings read_stored(SQLite::Database& db, long long profile_id, const Statement& statement,
+    std::span<const std::string> fingerprints)
 {
     const std::unordered_set<std::string_view> own(fingerprints.begin(), fingerprints.end());
-    const auto [first, last] = std::ranges::minmax_element(entries, {}, &StatementEntry::booking_date);
+    const auto [first, last]
+        = std::ranges::minmax_element(statement.entries, {}, &StatementEntry::booking_date);
     SQLite::Statement rows(db,
         "SELECT booking_date, amount, tx_fingerprint, purpose, counterparty_name, counterparty_iban"
         " FROM bank_transactions"
@@ -72,8 +73,8 @@ StoredBookings read_stored(SQLite::Database& db, long long profile_id,
             stored.known.insert(*same);
         else
             stored.others[{rows.getColumn(0).getString(), std::llround(rows.getColumn(1).getDouble() * 100)}]
-                .push_back(words_of(
-                    rows.getColumn(3).getText(), rows.getColumn(4).getText(), rows.getColumn(5).getText()));
+                .push_back(words_of(rows.getColumn(3).getText(), rows.getColumn(4).getText(),
+                    statement.payer_account(rows.getColumn(5).getText())));
     }
     return stored;
 }
@@ -128,12 +129,13 @@ struct Pair {
 }
 
 std::set<size_t> find_likely_duplicates(SQLite::Database& db, long long profile_id,
-    std::span<const StatementEntry> entries, std::span<const std::string> fingerprints)
+    const Statement& statement, std::span<const std::string> fingerprints)
 {
+    const auto& entries = statement.entries;
     std::set<size_t> places;
     if (entries.empty())
         return places;
-    const auto stored = read_stored(db, profile_id, entries, fingerprints);
+    const auto stored = read_stored(db, profile_id, statement, fingerprints);
     std::vector<Pair> pairs;
     for (size_t place = 0; place < entries.size(); ++place) {
         const auto& entry = entries[place];

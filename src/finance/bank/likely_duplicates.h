@@ -14,6 +14,6 @@ namespace orvedo::finance {
 // that two equal payments stay two. `fingerprints` are those of the transactions: what is known by its own is
 // not among the places.
 std::set<size_t> find_likely_duplicates(SQLite::Database& db, long long profile_id,
-    std::span<const StatementEntry> entries, std::span<const std::string> fingerprints);
+    const Statement& statement, std::span<const std::string> fingerprints);
 
 }

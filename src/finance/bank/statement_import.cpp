@@ -59,7 +59,7 @@ bool are_two_accounts(std::string_view iban, std::string_view other)
 // Two equal transactions of one file are two payments. Those of two accounts stay apart, in whichever order
 // the next file has them.
 std::vector<std::string> fingerprints_of(
-    SQLite::Database& db, long long profile_id, std::span<const StatementEntry> entries)
+    SQLite::Database& db, long long profile_id, const Statement& statement)
 {
     SQLite::Statement stored(db,
         "SELECT counterparty_iban FROM bank_transactions WHERE bank_profile_id = ? AND tx_fingerprint = ?");
@@ -68,12 +68,13 @@ std::vector<std::string> fingerprints_of(
         stored.reset();
         stored.bind(2, fingerprint);
         return stored.executeStep()
-            && are_two_accounts(stored.getColumn(0).getText(), entry.counterparty_iban);
+            && are_two_accounts(
+                statement.payer_account(stored.getColumn(0).getText()), entry.counterparty_iban);
     };
     std::vector<std::string> fingerprints;
-    fingerprints.reserve(entries.size());
+    fingerprints.reserve(statement.entries.size());
     std::unordered_set<std::string> taken;
-    for (const auto& entry : entries) {
+    for (const auto& entry : statement.entries) {
         const auto text = fingerprint_text(entry);
         auto fingerprint = sha256_hex(text);
         for (int occurrence = 2; taken.contains(fingerprint) || is_of_another(fingerprint, entry);
@@ -235,10 +236,10 @@ ImportResult store_statement(const database::SQLiteStore& store, const File& fil
     const auto run = BankImports::create_bank_import_run(db, file.name, file.hash);
     if (!run)
         return known_file(file);
-    const auto fingerprints = fingerprints_of(db, profile_id, statement.entries);
+    const auto fingerprints = fingerprints_of(db, profile_id, statement);
     std::set<size_t> known;
     if (likely_duplicates != LikelyDuplicates::import)
-        known = find_likely_duplicates(db, profile_id, statement.entries, fingerprints);
+        known = find_likely_duplicates(db, profile_id, statement, fingerprints);
     result.likely_duplicates = static_cast<int>(known.size());
     if (!known.empty() && likely_duplicates == LikelyDuplicates::ask) {
         result.reason = ImportReason::likely_duplicates;
@@ -282,7 +283,8 @@ ImportResult BankImportService::import_file(const std::filesystem::path& path, l
     const File file{from_path(path.filename()), sha256_hex(content.text), *format};
     Statement statement;
     try {
-        statement = read_statement(file.format, content.text);
+        auto db = store_.conn();
+        statement = read_statement(file.format, content.text, BankImports::own_accounts(db));
     } catch (const StatementError& error) {
         return failed(store_, file, error);
     }

@@ -1,6 +1,7 @@
 #include "finance/matching/bank_matching.h"
 
 #include "einvoice/incoming/incoming_documents.h"
+#include "finance/bank/bank_imports.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
 #include "finance/bank/negligible.h"
@@ -70,6 +71,7 @@ class Pool {
 public:
     explicit Pool(const char* target_type) : target_type_(target_type) { }
 
+    void set_own_accounts(std::set<std::string> accounts) { own_accounts_ = std::move(accounts); }
     void add(Candidate candidate)
     {
         numbers_.add(candidate.number, candidates_.size());
@@ -82,7 +84,10 @@ public:
     std::vector<MatchingProposal> propose(
         const TransactionRow& transaction, const std::set<std::string>& linked) const
     {
-        const auto payment = side_of(transaction);
+        auto payment = side_of(transaction);
+        // Older imports have stored the user's own account as the payer's.
+        if (own_accounts_.contains(payment.iban) && !accounts_.contains(payment.iban))
+            payment.iban.clear();
         const auto left = payment.amount;
         const auto named = numbers_.find(transaction.purpose);
         auto places = named;
@@ -258,6 +263,7 @@ private:
     }
 
     const char* target_type_;
+    std::set<std::string> own_accounts_;
     std::vector<Candidate> candidates_;
     NumberIndex numbers_;
     std::unordered_map<std::string, std::vector<size_t>> accounts_;
@@ -336,6 +342,7 @@ Pool open_invoices(
     try {
         const auto customers = read_customers(store);
         auto db = store.conn();
+        pool.set_own_accounts(BankImports::own_accounts(db));
         auto reminders = read_reminder_sums(db);
         using enum PaymentStatus;
         filter.status = {open, partial, overdue};
@@ -360,6 +367,8 @@ Pool open_incoming_documents(const database::SQLiteStore& store)
 {
     Pool pool(TARGET_TYPE_INCOMING_DOC);
     try {
+        auto db = store.conn();
+        pool.set_own_accounts(BankImports::own_accounts(db));
         const auto vendors = read_vendors(store);
         const auto payments = LinkedPayments::read(store, TARGET_TYPE_INCOMING_DOC);
         for (const Json& document :

@@ -34,6 +34,7 @@ enum Column {
     CUSTOMER_REFERENCE,
     BOOKING_TEXT,
     BALANCE_EFFECT,
+    UNCLEAR_IBAN,
     COLUMN_COUNT
 };
 
@@ -73,6 +74,7 @@ const Names GENERIC_NAMES = {{
     {},
     {"buchungstext", "description"},
     {"auswirkung auf guthaben", "balance impact"},
+    {"iban", "account number", "kontonummer"},
 }};
 
 const Names DKB_NAMES = {{
@@ -421,11 +423,38 @@ void read_dkb_head(std::span<const CsvRow> head, Statement& statement)
         has_period ? cell(1, 1) : "", balance));
 }
 
+// With some banks "IBAN" and "Kontonummer" are the user's own account: the same one in every row, whoever has
+// paid.
+void leave_out_own_accounts(Statement& statement)
+{
+    auto& entries = statement.entries;
+    const auto account = [](const StatementEntry& entry) { return compact(entry.counterparty_iban); };
+    const auto payer = [](const StatementEntry& entry) {
+        return letters_and_digits(text_or(entry.counterparty_name, entry.purpose));
+    };
+    const auto is_known = [&](const StatementEntry& entry) {
+        return !account(entry).empty() && std::ranges::any_of(statement.own_accounts, [&](const auto& own) {
+            return own.ends_with(account(entry)); // the file may have its number alone
+        });
+    };
+    const auto is_same = [&](const auto& value) {
+        return std::ranges::all_of(
+            entries, [&](const auto& entry) { return value(entry) == value(entries.front()); });
+    };
+    const bool is_one_for_all = is_same(account) && !is_same(payer);
+    if (!is_one_for_all && !std::ranges::all_of(entries, is_known))
+        return;
+    for (auto& entry : entries) {
+        statement.own_accounts.insert(account(entry));
+        entry.counterparty_iban.clear();
+    }
 }
 
-Statement read_bank_csv(std::string_view text)
+}
+
+Statement read_bank_csv(std::string_view text, const std::set<std::string>& own_accounts)
 {
-    Statement statement;
+    Statement statement{.own_accounts = own_accounts};
     statement.csv_profile = GENERIC;
     std::vector<CsvRow> lines;
     auto header = lines.end();
@@ -485,6 +514,10 @@ Statement read_bank_csv(std::string_view text)
         else
             warn(result.problem);
     }
+    if (places[IBAN] == places[UNCLEAR_IBAN])
+        leave_out_own_accounts(statement);
+    else if (!rows.empty() && rows.front().at(IBAN) != rows.front().at(UNCLEAR_IBAN)) // both are there
+        statement.own_accounts.insert(compact(rows.front().at(UNCLEAR_IBAN)));
     return statement;
 }
 

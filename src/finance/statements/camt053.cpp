@@ -150,7 +150,8 @@ StatementEntry read_entry(const xmlNode* element, double amount, const Party& ow
             if (first) {
                 auto party = other_party(payment, amount > 0, owner);
                 entry.counterparty_name = std::move(party.name);
-                entry.counterparty_iban = std::move(party.iban);
+                if (party.iban != owner.iban)
+                    entry.counterparty_iban = std::move(party.iban);
                 entry.counterparty_bic = std::move(party.bic);
                 entry.refs = references(payment);
                 first = false;
@@ -165,16 +166,17 @@ StatementEntry read_entry(const xmlNode* element, double amount, const Party& ow
 
 }
 
-Statement read_camt053(std::string_view bytes)
+Statement read_camt053(std::string_view bytes, const std::set<std::string>& own_accounts)
 {
     const auto document = parse_foreign_xml(bytes);
     const auto* root = xmlDocGetRootElement(document.get());
-    Statement result;
+    Statement result{.own_accounts = own_accounts};
     int number = 0;
     for (const auto* statement : descendants(root, "Stmt")) {
         const auto* account = child(statement, "Acct");
         const Party owner{text_or(text_at(account, {"Ownr", "Nm"}), text_at(account, {"Ownr", "Pty", "Nm"})),
             text_at(account, {"Id", "IBAN"}), {}};
+        result.own_accounts.insert(owner.iban);
         for (const auto* element : descendants(statement, "Ntry")) {
             ++number;
             // A pending transaction comes again when it is booked.

@@ -217,10 +217,12 @@ std::string part_at(const std::map<int, std::string>& parts, int number)
 }
 
 // An IBAN in running text may be written in groups, and words may follow it without a sign between.
-std::string find_iban(std::string_view text)
+std::string find_iban(std::string_view text, const std::set<std::string>& own_accounts)
 {
     constexpr size_t SHORTEST = 15, LONGEST = 34;
     const auto is_word = [](char letter) { return is_capital(letter) || is_digit(letter); };
+    const auto is_others
+        = [&](const std::string& iban) { return is_iban(iban) && !own_accounts.contains(iban); };
     for (size_t start = 0; start + SHORTEST <= text.size(); ++start) {
         if (!is_capital(text[start]) || (start > 0 && is_word(text[start - 1])))
             continue;
@@ -230,18 +232,18 @@ std::string find_iban(std::string_view text)
                 iban += text[i];
                 continue;
             }
-            if (is_iban(iban))
+            if (is_others(iban))
                 return iban;
             if (text[i] != ' ')
                 break;
         }
-        if (is_iban(iban))
+        if (is_others(iban))
             return iban;
     }
     return {};
 }
 
-void read_purpose(const Field& field, StatementEntry& entry)
+void read_purpose(const Field& field, StatementEntry& entry, const std::set<std::string>& own_accounts)
 {
     const auto parts = subfields(field);
     if (parts.empty()) {
@@ -251,7 +253,7 @@ void read_purpose(const Field& field, StatementEntry& entry)
         entry.purpose_raw = join(lines, " ");
         entry.purpose = collapse_blanks(entry.purpose_raw);
         entry.counterparty_name = trimmed(first_characters(entry.purpose, 70));
-        entry.counterparty_iban = find_iban(entry.purpose);
+        entry.counterparty_iban = find_iban(entry.purpose, own_accounts);
         return;
     }
     entry.purpose_raw = text_or(joined_parts(parts, {{20, 29}, {60, 63}}), part_at(parts, 0));
@@ -277,9 +279,9 @@ std::string currency_of(std::string_view balance)
 
 }
 
-Statement read_mt940(std::string_view text)
+Statement read_mt940(std::string_view text, const std::set<std::string>& own_accounts)
 {
-    Statement result;
+    Statement result{.own_accounts = own_accounts};
     std::string currency = "EUR";
     std::string reference;
     bool has_transaction = false;
@@ -301,7 +303,7 @@ Statement read_mt940(std::string_view text)
                 entry->amount == 0.0 ? "" : Json(entry->amount).dump());
             result.entries.push_back(*std::move(entry));
         } else if (field.tag == "86" && has_transaction) {
-            read_purpose(field, result.entries.back());
+            read_purpose(field, result.entries.back(), own_accounts);
             has_transaction = false; // a second one belongs to the statement
         }
     }

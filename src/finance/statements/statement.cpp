@@ -76,17 +76,23 @@ std::optional<StatementFormat> detect_statement_format(
     return std::nullopt;
 }
 
-Statement read_statement(StatementFormat format, std::string_view bytes)
+std::string Statement::payer_account(const std::string& iban) const
 {
+    return own_accounts.contains(compact(iban)) ? std::string() : iban;
+}
+
+Statement read_statement(
+    StatementFormat format, std::string_view bytes, const std::set<std::string>& own_accounts)
+{
+    refuse_archive(bytes);
     try {
         switch (format) {
         case StatementFormat::camt053:
-            return read_camt053(bytes);
+            return read_camt053(bytes, own_accounts);
         case StatementFormat::mt940:
-            return read_mt940(decoded(bytes));
-    refuse_archive(bytes);
+            return read_mt940(decoded(bytes), own_accounts);
         case StatementFormat::csv:
-            return read_bank_csv(decoded(bytes));
+            return read_bank_csv(decoded(bytes), own_accounts);
         }
     } catch (const XmlError& error) {
         const bool is_camt = detect_statement_format({}, bytes) == StatementFormat::camt053;

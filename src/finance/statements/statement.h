@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -50,11 +51,14 @@ struct Statement {
     };
 
     std::vector<StatementEntry> entries; // in the order of the file
+    std::set<std::string> own_accounts; // the user's, also the one that the file itself names
     std::vector<LogLine> log;
     std::string refusal; // why the file as a whole could not be read, in German
     CsvProfile csv_profile;
     Json csv_head = Json::object(); // what stands above the columns of a DKB export
 
+    // Older imports have stored the user's own account as the payer's. Empty for it.
+    std::string payer_account(const std::string& iban) const;
     void note(std::string text) { log.push_back({std::move(text), {}}); }
     void warn(std::string text, std::string warning) { log.push_back({std::move(text), std::move(warning)}); }
 };
@@ -71,7 +75,8 @@ struct StatementError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// Throws StatementError.
-Statement read_statement(StatementFormat format, std::string_view bytes);
+// The user's own accounts are IBANs without blanks. Throws StatementError.
+Statement read_statement(
+    StatementFormat format, std::string_view bytes, const std::set<std::string>& own_accounts = {});
 
 }

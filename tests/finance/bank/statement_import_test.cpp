@@ -2,6 +2,7 @@
 
 #include "finance/bank/payment_audit.h"
 #include "foundation/hash.h"
+#include "parties/companies.h"
 #include "support/finance_fixture.h"
 
 namespace orvedo::finance {
@@ -234,6 +235,68 @@ TEST_F(BankImport, WhoHasPaidTellsEqualFeesOfOneDayApart)
         run("DELETE FROM bank_transactions");
         run("DELETE FROM bank_import_runs");
     }
+}
+
+// "IBAN" and "Kontonummer" are the payer's account with some banks, with others the user's own.
+TEST_F(BankImport, NobodyPaysFromTheUsersAccount)
+{
+    const std::string own = "DE02120300000000202051", second = "DE75512108001245126199",
+                      payer = "DE89370400440532013000";
+    parties::Companies(store_).upsert_company({.name = "Ich", .iban = "DE02 1203 0000 0000 2020 51"});
+    const struct {
+        const char *what, *columns;
+        std::vector<std::string> rows, accounts;
+    } cases[] = {
+        {"an account that no company names", "IBAN", {"Kunde;RE-1;" + second, "Laden;Kauf;" + second},
+            {"", ""}},
+        {"one payment", "Kontonummer", {"Kunde;RE-1;" + own}, {""}},
+        {"one payment, the number alone", "Kontonummer", {"Kunde;RE-1;0000202051"}, {""}},
+        {"one customer", "Kontonummer", {"Kunde;RE-1;" + payer, "Kunde;RE-2;" + payer}, {payer, payer}},
+        {"a transfer among payments", "IBAN", {"Ich;Umbuchung;" + own, "Kunde;RE-1;" + payer}, {own, payer}},
+        {"both accounts", "IBAN;IBAN Zahlungsbeteiligter", {"Kunde;RE-1;" + own + ";" + payer}, {payer}},
+    };
+    for (const auto& [what, columns, rows, accounts] : cases) {
+        auto text = "Buchungstag;Betrag;Name;Verwendungszweck;" + std::string(columns) + "\n";
+        for (const auto& row : rows)
+            text += "31.01.2026;60;" + row + "\n";
+        EXPECT_EQ(import("a.csv", text).status, "SUCCESS") << what;
+        std::vector<std::string> stored;
+        for (const auto& row : select("SELECT counterparty_iban FROM bank_transactions ORDER BY id"))
+            stored.push_back(text_at(row, "counterparty_iban"));
+        EXPECT_EQ(stored, accounts) << what;
+        run("DELETE FROM bank_transactions");
+        run("DELETE FROM bank_import_runs");
+    }
+}
+
+TEST_F(BankImport, KnowsPaymentsThatAreStoredWithTheUsersAccount)
+{
+    const std::string own = "DE02120300000000202051", payer = "DE89370400440532013000";
+    import("a.csv", std::string(HEAD) + "31.01.2026;Kunde;RE-1;60\n");
+    run("UPDATE bank_transactions SET counterparty_iban = ?", {own});
+    const std::pair<const char*, std::string> files[] = {
+        {"own.csv", "Buchungstag;Betrag;Name;Verwendungszweck;IBAN\n31.01.2026;60;Kunde;RE-1;" + own + "\n"},
+        {"both.csv",
+            "Buchungstag;Betrag;Name;Verwendungszweck;IBAN;IBAN "
+            "Zahlungsbeteiligter\n31.01.2026;60;Kunde;RE-1;"
+                + own + ";" + payer + "\n"},
+        {"a.xml",
+            "<Document><Stmt><Acct><Id><IBAN>" + own
+                + "</IBAN></Id></Acct><Ntry><Amt>60</Amt><BookgDt><Dt>2026-01-31</Dt></"
+                  "BookgDt><NtryDtls><TxDtls>"
+                  "<RltdPties><Dbtr><Nm>Kunde</Nm></Dbtr><DbtrAcct><Id><IBAN>"
+                + payer
+                + "</IBAN></Id></DbtrAcct></RltdPties><RmtInf><Ustrd>RE-1</Ustrd></RmtInf></TxDtls></"
+                  "NtryDtls>"
+                  "</Ntry></Stmt></Document>"},
+    };
+    for (const auto& [name, text] : files)
+        EXPECT_EQ(import(name, text).reason, ImportReason::duplicate_only) << name;
+    parties::Companies(store_).upsert_company({.name = "Ich", .iban = own});
+    import("other.csv",
+        "Buchungstag;Betrag;Name;Verwendungszweck;IBAN Zahlungsbeteiligter\n31.01.2026;60;KUNDE;RE-1;" + payer
+            + "\n");
+    EXPECT_EQ(count("bank_transactions"), 1);
 }
 
 TEST_F(BankImport, TakesTheSamplesOnce)

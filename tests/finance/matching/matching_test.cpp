@@ -2,6 +2,7 @@
 #include "finance/matching/number_index.h"
 #include "finance/matching/reconciliation_queue.h"
 #include "finance/matching/vendor_suggestion.h"
+#include "parties/companies.h"
 #include "parties/customers.h"
 #include "parties/vendors.h"
 #include "support/finance_fixture.h"
@@ -22,7 +23,6 @@ TEST(NumberIndex, FindsWholeNumbersHoweverTheyAreWritten)
         {"RE-2026-0040", "SVWZ+re20260040", true},
         {"RE-2026-0040", "RE-2026-00401", false},
         {"RE-1", "RE-1 danke", true},
-        {"RE-1", "RE-10", false},
         {"#1070", "Rechnung #1070", true},
         {"#1070", "Rechnung 1070 danke", true},
         {"#1070", "Rechnung 1070,50", false},
@@ -36,6 +36,7 @@ TEST(NumberIndex, FindsWholeNumbersHoweverTheyAreWritten)
         {"2027-1070", "RE 2027-1070", true},
         {"2027.1070", "2027.1070", true},
         {"2027 1070", "Rechnung 2027 1070 vom", true},
+        {"RE-1", "RE-10", false},
         {"RE-1", "RE 1", false},
         {"RE-1", "RE-1-2", false},
         {"RE-2026-101", "RE-2026-10 1.297,10 RE-2026-11 1.309,00", false},
@@ -272,7 +273,6 @@ TEST_F(Matching, OneOfAFamilyPaysForAll)
     }
 }
 
-TEST_F(Matching, FindsThePaymentOfWhoPaysForTheCustomer)
 TEST_F(Matching, WhoPaysForHimselfHasNotPaidForOthersOfHisName)
 {
     for (const auto& [number, name, gross, status] :
@@ -297,6 +297,7 @@ TEST_F(Matching, WhoPaysForHimselfHasNotPaidForOthersOfHisName)
     EXPECT_FALSE(is_asked("RE-4", "HANS MUELLER", 60)) << "that is his own";
 }
 
+TEST_F(Matching, FindsThePaymentOfWhoPaysForTheCustomer)
 {
     save(invoice("RE-2026-0001", 119));
     const auto item = OpenItems(store_, repository_).find("RE-2026-0001").value();
@@ -483,6 +484,17 @@ TEST_F(Matching, KnowsThePayerByHisAccount)
     payer.customer_number = "K-8";
     parties::Customers(store_).upsert_customer(payer);
     EXPECT_TRUE(proposals().contains(known)) << "the invoice has his former number";
+}
+
+TEST_F(Matching, TheUsersOwnAccountSpeaksAgainstNobody)
+{
+    const std::string own = "DE02120300000000202051";
+    parties::Companies(store_).upsert_company({.name = "Ich", .iban = own});
+    parties::Customers(store_).upsert_customer(
+        {.customer_number = "K-7", .name = "Müller", .bank_iban = "DE89370400440532013000"});
+    save(invoice("RE-2026-0001", 119));
+    const auto payment = book(119, {{"purpose", "RE-2026-0001"}, {"counterparty_iban", own}});
+    EXPECT_EQ(queue_class(proposals(), payment), QueueClass::auto_safe);
 }
 
 TEST_F(Matching, ProposesReceivedDocumentsForMoneyPaid)

@@ -102,6 +102,17 @@ TEST(Camt053, SaysWhatIsWrongWithAFile)
         }
 }
 
+TEST(Camt053, TheHolderDoesNotPayFromHisOwnAccount)
+{
+    const auto statement = read_camt053(
+        "<Document><Stmt><Acct><Id><IBAN>DE1</IBAN></Id></Acct><Ntry><Amt>5</"
+        "Amt><NtryDtls><TxDtls><RltdPties>"
+        "<Dbtr><Nm>Ich</Nm></Dbtr><DbtrAcct><Id><IBAN>DE1</IBAN></Id></DbtrAcct></RltdPties></TxDtls>"
+        "</NtryDtls></Ntry></Stmt></Document>");
+    EXPECT_EQ(statement.entries.at(0).counterparty_name, "Ich");
+    EXPECT_EQ(statement.entries[0].counterparty_iban, "");
+}
+
 TEST(Statements, AnArchiveIsToBeUnpacked)
 {
     for (const auto format : {StatementFormat::camt053, StatementFormat::mt940, StatementFormat::csv})
