@@ -441,6 +441,8 @@ void leave_out_own_accounts(Statement& statement)
         return std::ranges::all_of(
             entries, [&](const auto& entry) { return value(entry) == value(entries.front()); });
     };
+    if (entries.empty() || account(entries.front()).empty())
+        return;
     const bool is_one_for_all = is_same(account) && !is_same(payer);
     if (!is_one_for_all && !std::ranges::all_of(entries, is_known))
         return;
@@ -516,7 +518,7 @@ Statement read_bank_csv(std::string_view text, const std::set<std::string>& own_
     }
     if (places[IBAN] == places[UNCLEAR_IBAN])
         leave_out_own_accounts(statement);
-    else if (!rows.empty() && rows.front().at(IBAN) != rows.front().at(UNCLEAR_IBAN)) // both are there
+    else if (places[UNCLEAR_IBAN] && !rows.empty()) // another column has the payer's
         statement.own_accounts.insert(compact(rows.front().at(UNCLEAR_IBAN)));
     return statement;
 }

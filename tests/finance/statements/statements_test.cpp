@@ -198,6 +198,11 @@ TEST(Mt940, PlainTextLendsItsStartAndASoundIban)
     EXPECT_EQ(statement.entries[1].uid, "ZWEI|2|2024-02-29|");
     EXPECT_EQ(statement.entries[1].purpose, "Ref TO13TF20018MINT");
     EXPECT_EQ(statement.entries[1].counterparty_iban, "");
+
+    const auto transfer
+        = read_mt940(":61:240229C5,NTRF\n:86:An DE02120300000000202051 von DE89370400440532013000",
+            {"DE02120300000000202051"});
+    EXPECT_EQ(transfer.entries.at(0).counterparty_iban, "DE89370400440532013000") << "not the user's own";
 }
 
 TEST(BankAmounts, AreReadAsBanksWriteThem)
