@@ -207,12 +207,14 @@ std::string IncomingDocuments::find_sent_before(const std::string& doc_id) const
     auto db = store_.conn();
     for (const auto& other : query(db,
              "SELECT other.id, invoice_number,"
-             " coalesce(nullif(d.vendor_name_raw, ''), other.vendor_name_raw) AS vendor"
+             " coalesce(nullif(d.vendor_name_raw, ''), other.vendor_name_raw) AS vendor,"
+             " EXISTS (SELECT 1 FROM bank_tx_links WHERE target_type = ? AND target_id = other.id) AS is_paid"
              " FROM incoming_documents d"
              " JOIN incoming_documents other USING (invoice_number, invoice_date, amount_gross)"
              " WHERE d.id = ? AND other.id <> d.id AND invoice_number <> ''",
-             {doc_id}))
-        if (get_incoming_finance_acceptance_state(text_at(other, "id")) != REJECTED_FOR_FINANCE)
+             {finance::TARGET_TYPE_INCOMING_DOC, doc_id}))
+        if (as_flag(get(other, "is_paid"))
+            || get_incoming_finance_acceptance_state(text_at(other, "id")) != REJECTED_FOR_FINANCE)
             return "Rechnung " + text_at(other, "invoice_number") + " von " + text_at(other, "vendor");
     return {};
 }

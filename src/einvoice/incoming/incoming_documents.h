@@ -36,6 +36,7 @@ public:
     database::Records list_incoming_documents(const IncomingFilter& filter = {}) const;
     // Another document with the same number, date and sum, as "Rechnung 4711 von Holz GmbH"; empty without.
     // Many vendors send both XML and PDF. Their names differ once one of them is assigned to a stored vendor.
+    // A rejected one is expected to come again, but not to be paid again.
     std::string find_sent_before(const std::string& doc_id) const;
     // With its events, files, drawings and links to bank transactions.
     void delete_incoming_document(const std::string& doc_id);

@@ -28,6 +28,20 @@ TEST_F(IncomingDocumentsTest, ReplacesAnIncomingDocumentButKeepsItsFileName)
     EXPECT_FALSE(documents_.get_incoming_document("d2"));
 }
 
+TEST_F(IncomingDocumentsTest, KnowsARejectedInvoiceAgainOnceItWasPaid)
+{
+    for (const char* id : {"d1", "d2"})
+        documents_.upsert_incoming_document({{"id", id}, {"invoice_number", "17"},
+            {"vendor_name_raw", "Holz"}, {"invoice_date", "2026-03-01"}, {"amount_gross", 119}});
+    documents_.append_incoming_document_event("d1", "rejected_for_finance");
+    EXPECT_EQ(documents_.find_sent_before("d2"), "");
+    run("INSERT INTO bank_transactions (id, tx_fingerprint, booking_date, amount)"
+        " VALUES (1, 'x', '2026-03-09', -119)");
+    run("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
+        " VALUES (1, 'INCOMING_DOC', 'd1', 119)");
+    EXPECT_EQ(documents_.find_sent_before("d2"), "Rechnung 17 von Holz");
+}
+
 TEST_F(IncomingDocumentsTest, FiltersIncomingDocuments)
 {
     documents_.upsert_incoming_document({{"id", "d1"}, {"vendor_number", "L1"}});
