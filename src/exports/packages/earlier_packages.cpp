@@ -19,6 +19,8 @@ namespace {
 
 using Ids = std::unordered_set<std::string>;
 
+constexpr int YEAR = 365;
+
 struct EarlierPackage {
     Period period;
     std::string made; // in UTC, as the database notes when a payment was read
@@ -102,15 +104,22 @@ Left left_payments(const ExportJob& job, const std::vector<EarlierPackage>& pack
     return left;
 }
 
-// Only what lies between the periods. Nobody books what was rejected.
+// Only what lies between the periods, and once what came after the last package, but is older than the first:
+// bills of December arrive in January, when many begin. Nobody books what was rejected.
 Left left_receipts(const ExportJob& job, const std::vector<EarlierPackage>& packages)
 {
+    auto last_made = first_day(job.period);
+    for (const auto& package : packages)
+        last_made = std::max(last_made, package.made);
+    const Period year{add_days(*job.period.last, -YEAR), job.period.last};
     Left left;
     auto gates = einvoice::IncomingDocuments(*job.source.store).read_finance_gates();
     auto db = job.source.store->conn();
-    for (const auto& document : database::query(
-             db, "SELECT id, coalesce(date(invoice_date), date(created_at)) AS day FROM incoming_documents"))
-        if (const auto day = text_at(document, "day"); is_in_period(job.period, day)
+    for (const auto& document : database::query(db,
+             "SELECT id, created_at, coalesce(date(invoice_date), date(created_at)) AS day"
+             " FROM incoming_documents"))
+        if (const auto day = text_at(document, "day");
+            is_in_period(text_at(document, "created_at") > last_made ? year : job.period, day)
             && gates[text_at(document, "id")].acceptance != einvoice::REJECTED_FOR_FINANCE
             && std::ranges::none_of(
                 packages, [&](const auto& package) { return is_in_period(package.period, day); }))
@@ -128,16 +137,19 @@ std::string payment_mark(const Json& transaction)
 
 std::vector<std::string> left_between_packages(const ExportJob& job)
 {
+    if (!job.period.first)
+        return {};
     const auto packages = read_packages(job);
     const auto first = std::ranges::find_if(packages, [&](const EarlierPackage& package) {
         return package.company.empty() || package.company == job.company_id;
     });
-    if (first == packages.end()) // whoever has made none before begins today
-        return {};
-    constexpr int YEAR = 365;
-    auto before = job; // a long package may reach further back than all that hold the rest
-    before.period = {std::max(first->period.first, std::optional(add_days(*job.period.first, -YEAR))),
-        add_days(*job.period.first, -1)};
+    // Whoever has made none before begins today. A long package may reach further back than all that hold the
+    // rest.
+    const auto begin = first == packages.end()
+        ? job.period.first
+        : std::max(first->period.first, std::optional(add_days(*job.period.first, -YEAR)));
+    auto before = job;
+    before.period = {begin, add_days(*job.period.first, -1)};
 
     std::set<std::string> days;
     std::vector<std::string> counts;

@@ -185,8 +185,25 @@ TEST_F(PackagesTest, NameReceiptsThatTheirPackageDoesNotHold)
     EXPECT_THAT(missing_in_may(), ElementsAre(late));
 }
 
+TEST_F(PackagesTest, NameOnceWhatCameTooLateForAnyPackage)
+{
+    const auto named = ElementsAre(HasSubstr("stehen vom 03.04.2026: 1 Eingangsbeleg."));
+    const auto received
+        = [&](const char* time) { run("UPDATE incoming_documents SET created_at = " + std::string(time)); };
+    received("'2026-04-30 09:00:00'");
+    EXPECT_THAT(missing_in_may(), IsEmpty()) << "whoever has made none before begins today";
+    received("'2026-05-02 09:00:00'");
+    EXPECT_THAT(missing_in_may(), named);
+    EXPECT_THAT(missing_in("2026-06-01", "2026-06-30"), IsEmpty()) << "said before";
+    received("datetime('now', '+1 hour')");
+    EXPECT_THAT(missing_in("2026-07-01", "2026-07-31"), named);
+    missing_in("2026-04-01", "2026-04-30");
+    EXPECT_THAT(missing_in("2026-07-01", "2026-07-31"), Not(Contains(HasSubstr("In keinem Paket"))));
+}
+
 TEST_F(PackagesTest, NameWhatNoPackageHolds)
 {
+    run("UPDATE incoming_documents SET created_at = '2026-04-03 09:00:00'");
     EXPECT_THAT(missing_in_may(), IsEmpty()) << "the first package";
     run("DELETE FROM export_runs");
     missing_in("2026-04-01", "2026-04-24"); // the month wasn't over
