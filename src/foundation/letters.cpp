@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
 #include <unicode/unistr.h>
 #include <utility>
 
@@ -25,6 +26,12 @@ bool is_ascii(std::string_view text)
 bool is_accent(char32_t letter)
 {
     return letter >= 0x300 && letter <= 0x36F;
+}
+
+bool is_hidden(char32_t letter)
+{
+    const auto point = static_cast<UChar32>(letter);
+    return U_IS_UNICODE_NONCHAR(point) || u_hasBinaryProperty(point, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
 }
 
 }
@@ -66,9 +73,18 @@ std::string letters_and_digits(std::string_view text)
     return from_code_points(letters);
 }
 
+std::string without_hidden_signs(std::string_view text)
+{
+    if (is_ascii(text))
+        return std::string(text);
+    auto letters = to_code_points(text);
+    std::erase_if(letters, is_hidden);
+    return from_code_points(letters);
+}
+
 std::string compact(std::string_view text)
 {
-    return to_upper(replace_all(collapse_blanks(text), " ", ""));
+    return to_upper(replace_all(collapse_blanks(without_hidden_signs(text)), " ", ""));
 }
 
 bool looks_like_iban(std::string_view text)

@@ -27,7 +27,10 @@ std::string in_plain_letters(std::string text);
 // Without blanks and signs, in small letters and with umlauts written out: "Straße 5 (EUR)" is
 // "strasse5eur".
 std::string letters_and_digits(std::string_view text);
-// Without any blank, protected ones too, and in capitals: IBANs, VAT ids and the like.
+// Without signs that show nothing: soft hyphens, blanks of no width, and U+FFFE, which text copied out of a
+// PDF has for each hyphen at the end of a line. No XML may hold that one.
+std::string without_hidden_signs(std::string_view text);
+// Without those and any blank, protected ones too, and in capitals: IBANs, VAT ids and the like.
 std::string compact(std::string_view text);
 
 // Of compact text: two letters, two digits, letters and digits. The second also checks the digits.

@@ -1,5 +1,6 @@
 #include "foundation/money_input.h"
 
+#include "foundation/letters.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 
@@ -42,7 +43,7 @@ std::optional<double> parse_typed_number(std::string_view text)
 {
     if (text.find_first_of("%eE") != std::string_view::npos)
         return std::nullopt; // a share, or a power of ten that nobody means
-    const auto typed = collapse_blanks(replace_all(std::string(text), "€", " "));
+    const auto typed = collapse_blanks(replace_all(without_hidden_signs(text), "€", " "));
     if (has_other_gap(typed))
         return std::nullopt;
     const auto groups = split(typed, ".");

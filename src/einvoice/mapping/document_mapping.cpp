@@ -70,6 +70,8 @@ void map_party(Party& party, const Json& block)
     party.vat_id = complete_vat_id(trimmed_at(block, "vat_id"), party.country_code);
     party.endpoint = trimmed_at(block, "endpoint_id");
     party.endpoint_scheme = sales::code_before_dash(text_at(block, "endpoint_scheme"));
+    if (sales::is_leitweg_id(party.endpoint, party.endpoint_scheme))
+        party.endpoint = compact(party.endpoint);
     if (!party.endpoint_scheme.empty() || party.endpoint.empty())
         return;
     if (party.endpoint.find('@') != std::string::npos)
@@ -146,9 +148,9 @@ std::string buyer_reference(const Json& document, const Buyer& buyer)
     const auto given = trimmed(
         first_text(document, {"invoice.buyer_reference", "buyer.reference", "reference.buyer_reference"}));
     if (!given.empty())
-        return given;
+        return sales::is_leitweg_id(given, {}) ? compact(given) : given;
     const auto global_id = trimmed_at(document, "buyer.global_id");
-    return sales::is_leitweg_id(global_id, text_at(document, "buyer.global_id_scheme")) ? global_id
+    return sales::is_leitweg_id(global_id, text_at(document, "buyer.global_id_scheme")) ? compact(global_id)
                                                                                         : buyer.endpoint;
 }
 

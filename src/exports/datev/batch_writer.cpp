@@ -1,6 +1,7 @@
 #include "exports/datev/batch_writer.h"
 
 #include "foundation/files/text_encoding.h"
+#include "foundation/letters.h"
 #include "foundation/text.h"
 
 #include <stdexcept>
@@ -10,9 +11,9 @@ namespace orvedo::exports {
 std::string datev_encoded(std::string_view text, std::string_view encoding_mode)
 {
     if (encoding_mode == DATEV_ENCODING_UTF8_BOM)
-        return with_byte_order_mark(text);
+        return with_byte_order_mark(without_hidden_signs(text));
     if (encoding_mode == DATEV_ENCODING_CP1252)
-        return to_windows_1252(text);
+        return to_windows_1252(without_hidden_signs(text));
     throw std::invalid_argument("Unsupported encoding_mode=" + std::string(encoding_mode)
         + ", allowed: " + DATEV_ENCODING_UTF8_BOM + ", " + DATEV_ENCODING_CP1252);
 }

@@ -1,5 +1,6 @@
 #include "foundation/files/xlsx_writer.h"
 
+#include "foundation/files/xml_writer.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/system_error.h"
@@ -98,7 +99,7 @@ void XlsxWriter::write(std::uint16_t column, const std::string& text, lxw_format
 {
     constexpr size_t LONGEST_CELL = 32'767; // spreadsheet programs hold no more characters
     // "_x000D_" would be read as the character that it names.
-    const auto escaped = replace_all(first_characters(text, LONGEST_CELL), "_x", "_x005F_x");
+    const auto escaped = replace_all(first_characters(allowed_in_xml(text), LONGEST_CELL), "_x", "_x005F_x");
     check(worksheet_write_string(sheet_, row_, column, escaped.c_str(), format));
     filled_cells_ += *escaped.c_str() != '\0';
     measure(column, text);

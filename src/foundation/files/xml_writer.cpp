@@ -1,5 +1,7 @@
 #include "foundation/files/xml_writer.h"
 
+#include "foundation/letters.h"
+
 #include <libxml/xmlwriter.h>
 #include <stdexcept>
 
@@ -12,21 +14,21 @@ const xmlChar* as_xml(const std::string& text)
     return reinterpret_cast<const xmlChar*>(text.c_str());
 }
 
-std::string without_control_characters(std::string_view text)
-{
-    std::string result(text);
-    for (char& letter : result)
-        if (static_cast<unsigned char>(letter) < ' ' && letter != '\n' && letter != '\t' && letter != '\r')
-            letter = ' ';
-    return result;
-}
-
 void check(int written)
 {
     if (written < 0)
         throw std::logic_error("XML written in an impossible order");
 }
 
+}
+
+std::string allowed_in_xml(std::string_view text)
+{
+    auto result = without_hidden_signs(text);
+    for (char& letter : result)
+        if (static_cast<unsigned char>(letter) < ' ' && letter != '\n' && letter != '\t' && letter != '\r')
+            letter = ' ';
+    return result;
 }
 
 XmlWriter::XmlWriter(Layout layout)
@@ -58,14 +60,13 @@ XmlWriter& XmlWriter::name_space(const std::string& prefix, std::string_view uri
 
 XmlWriter& XmlWriter::attribute(const std::string& name, std::string_view value)
 {
-    check(
-        xmlTextWriterWriteAttribute(writer_.get(), as_xml(name), as_xml(without_control_characters(value))));
+    check(xmlTextWriterWriteAttribute(writer_.get(), as_xml(name), as_xml(allowed_in_xml(value))));
     return *this;
 }
 
 XmlWriter& XmlWriter::text(std::string_view text)
 {
-    check(xmlTextWriterWriteString(writer_.get(), as_xml(without_control_characters(text))));
+    check(xmlTextWriterWriteString(writer_.get(), as_xml(allowed_in_xml(text))));
     return *this;
 }
 

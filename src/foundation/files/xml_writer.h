@@ -9,6 +9,9 @@ struct _xmlTextWriter;
 
 namespace orvedo {
 
+// Without signs that show nothing, and with blanks for control characters.
+std::string allowed_in_xml(std::string_view text);
+
 // Writes an XML document from top to bottom:
 //
 //     XmlWriter xml;
@@ -17,7 +20,7 @@ namespace orvedo {
 //     xml.open("cbc:Amount").attribute("currencyID", "EUR").text("12.50").close();
 //     write_file_atomic(path, xml.finish());
 //
-// Values are escaped, and control characters that no XML may hold become blanks.
+// Values are escaped, and hold only what is allowed in XML.
 class XmlWriter {
 public:
     enum class Layout { indented, compact };

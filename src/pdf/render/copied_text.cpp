@@ -1,5 +1,6 @@
 #include "pdf/render/copied_text.h"
 
+#include "foundation/letters.h"
 #include "foundation/text.h"
 
 #include <unicode/normalizer2.h>
@@ -19,11 +20,10 @@ char32_t usual(char32_t letter)
                                                        : letter;
 }
 
-bool shows_nothing(char32_t letter)
+bool is_control(char32_t letter)
 {
-    const auto point = static_cast<UChar32>(letter);
-    return u_hasBinaryProperty(point, UCHAR_DEFAULT_IGNORABLE_CODE_POINT)
-        || (u_charType(point) == U_CONTROL_CHAR && letter != U'\n' && letter != U'\t' && letter != U'\r');
+    return u_charType(static_cast<UChar32>(letter)) == U_CONTROL_CHAR && letter != U'\n' && letter != U'\t'
+        && letter != U'\r';
 }
 
 }
@@ -32,9 +32,9 @@ std::string as_copied(const std::string& text)
 {
     std::u32string letters;
     for (const char32_t letter : to_code_points(text))
-        if (const auto kept = usual(letter); !shows_nothing(kept))
+        if (const auto kept = usual(letter); !is_control(kept))
             letters += kept;
-    const auto cleaned = from_code_points(letters);
+    const auto cleaned = without_hidden_signs(from_code_points(letters));
     UErrorCode error = U_ZERO_ERROR;
     const auto* composer = icu::Normalizer2::getNFCInstance(error);
     if (U_FAILURE(error))

@@ -178,7 +178,11 @@ TEST(DocumentMapping, WritesAccountsAndVatIdsAsProgramsReadThem)
     auto document = test::snapshot_of(test::simple_invoice(), test::two_parties());
     set_path(document, "payment.bank.iban", "de02 1203 0000 0000 2020 51");
     set_path(document, "seller.vat_id", "DE\u00a0123\u00a0456\u00a0789"); // copied from a letter
+    for (const auto* path : {"invoice.buyer_reference", "buyer.endpoint_id"})
+        set_path(document, path, "04011000- 12345-34"); // it stood on two lines
     const auto invoice = map_document(document);
+    EXPECT_EQ(invoice.buyer_reference, "04011000-12345-34");
+    EXPECT_EQ(invoice.buyer.endpoint, "04011000-12345-34");
     EXPECT_EQ(invoice.payment.account, "DE02120300000000202051");
     EXPECT_EQ(invoice.seller.vat_id, "DE123456789");
 }

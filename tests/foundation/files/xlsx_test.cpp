@@ -116,7 +116,7 @@ TEST_F(XlsxTest, WritesTextsThatStayTexts)
     EXPECT_EQ(test::read_text(path), "older");
     XlsxWriter xlsx(path, "Kunden", {"Name", "Betrag"});
     xlsx.add_row({"=1+1", 12.5});
-    xlsx.add_row({"zwei\nZeilen & <mehr>", 100.0});
+    xlsx.add_row({"zwei\nZei\uFFFElen & <mehr>", 100.0});
     xlsx.add_row({std::string(40'000, 'x')});
     xlsx.finish();
     const auto rows = read_xlsx(path);

@@ -88,7 +88,7 @@ TEST(XmlWriter, WritesWhatTheParserReads)
     const std::string value = "Müller & Söhne <GmbH> \"x\"\n\tzwei";
     XmlWriter xml;
     xml.open("Invoice").name_space("", "urn:invoice").name_space("cbc", "urn:basic");
-    xml.open("cbc:Note").attribute("languageID", value).text(value + "\v").close();
+    xml.open("cbc:Note").attribute("languageID", value).text("\uFFFE\u200B" + value + "\v").close();
     xml.element("cbc:ID", "1");
     const auto text = xml.finish();
     EXPECT_THAT(text, HasSubstr("\n  <cbc:ID>1</cbc:ID>\n</Invoice>\n"));

@@ -110,7 +110,7 @@ TEST_F(HtmlRenderer, WhatIsPrintedIsWhatIsCopied)
         auto sample = print_shop();
         sample.theme = theme;
         sample.form.positions[0].description = "Wohnungseigentu\u0308mergemeinschaftsversammlungsprotokoll, "
-                                               "Stand 2026\u200b-0\u20601\u00ad-4\u200e8\n"
+                                               "Stand 2026\u200b-0\u20601\u00ad-4\u200e\ufffe8\n"
                                                "RE\u20112025 \u2029 Mu\u0308ller";
         sample.form.text_notes
             = "Bitte senden Sie Ihre Bestätigung bis zum Ende des Monats an unsere Adresse "
