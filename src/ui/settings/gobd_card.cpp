@@ -2,6 +2,7 @@
 
 #include "database/store.h"
 #include "foundation/paths.h"
+#include "foundation/safe_path.h"
 #include "foundation/settings/named_settings.h"
 #include "foundation/text.h"
 #include "platform/file.h"
@@ -56,6 +57,10 @@ void confirm_backup(SettingsFields& fields, QWidget* parent)
     }
     if (!platform::is_folder_writable(folder)) {
         notify_error("Fehler", "Keine Schreibrechte auf Backup-Pfad:\n" + to_qt(folder), parent);
+        return;
+    }
+    if (const auto fault = fault_of_backup_folder(folder); !fault.empty()) {
+        notify_error("Fehler", to_qt(fault), parent);
         return;
     }
     if (!notify_confirm("Backup jetzt durchgeführt",
@@ -242,6 +247,15 @@ Card* make_gobd_card(SettingsFields& fields, AppContext& app)
 std::filesystem::path own_backup_folder(SettingsFields& fields)
 {
     return typed_folder(trimmed(fields.record().form().backup_folder));
+}
+
+std::string fault_of_backup_folder(const std::filesystem::path& folder)
+{
+    if (!is_inside(folder, get_appdata_root()))
+        return {};
+    return "Der Ordner liegt bei den Daten von Orvedo und ginge mit ihnen verloren. Bitte wählen Sie einen "
+           "auf "
+           "einem anderen Datenträger.";
 }
 
 std::string note_own_backup(SettingsFields& fields, const QWidget* shown_in)

@@ -222,6 +222,9 @@ void MaintenanceCard::create_backup()
         std::error_code error;
         if (!result.ok || !result.warnings.empty() || folder.empty())
             return;
+        copy.error = fault_of_backup_folder(folder);
+        if (!copy.error.empty())
+            return;
         if (std::filesystem::is_directory(folder, error)) // never made anew: the disk may be unplugged
             copy = database::create_backup({}, folder);
         else
@@ -241,7 +244,8 @@ void MaintenanceCard::create_backup()
             this);
     else if (!folder.empty() && !copy.ok)
         notify_warning("Backup nur auf diesem PC",
-            made + "\n\nIn Ihrem Backup-Pfad liegt keine Kopie:\n" + to_qt(folder) + '\n' + to_qt(copy.error),
+            made + "\n\nIn Ihrem Backup-Pfad liegt keine zweite Kopie:\n" + to_qt(folder) + '\n'
+                + to_qt(copy.error),
             this);
     else
         notify_info("Backup erstellt",

@@ -236,6 +236,23 @@ TEST_F(SettingsTabTest, ABackupGoesIntoTheChosenFolderTooAndCountsAsTheOwnOne)
     EXPECT_NE(text_at(stored(), "gobd.last_backup_confirmed"), "");
 }
 
+TEST_F(SettingsTabTest, ACopyBesideTheDataIsNoSecondOne)
+{
+    database::ensure_schema(get_db_path());
+    const auto link = data_.scratch() / "Sicherung";
+    std::filesystem::create_directory_symlink(get_db_backup_dir(), link);
+    tab_.show_settings(SettingsPlace::gobd);
+    const auto press = [this](const char* button) {
+        return accept_messages([&] { child<QAbstractButton>(tab_, button)->click(); });
+    };
+    for (const auto& folder : {get_db_backup_dir(), link}) {
+        type("gobd.backup_path", folder.string().c_str());
+        EXPECT_THAT(press("create_backup"), testing::HasSubstr("anderen Datenträger")) << folder;
+        EXPECT_THAT(press("confirm_backup"), testing::HasSubstr("anderen Datenträger")) << folder;
+    }
+    EXPECT_EQ(text_at(stored(), "gobd.last_backup_confirmed"), "");
+}
+
 #ifdef __linux__
 TEST_F(SettingsTabTest, OneSaveWritesTheFileOnce)
 {
