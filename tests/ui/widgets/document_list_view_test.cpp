@@ -97,13 +97,13 @@ TEST_F(ListView, ANameTooLongForAnyListLeavesTheOthersInSight)
 
 TEST_F(ListView, AllSelectedRowsStaySelectedWhenTheListIsReadAnew)
 {
-    list_.show_rows({{{"id", "a"}}, {{"id", "b"}}});
+    const Json other = {{"id", "b"}};
+    const Json order = {{"id", "2027-1"}, {"doc_type", "OC"}};
+    const Json invoice = {{"id", "2027-1"}, {"doc_type", "INVOICE"}};
+    list_.show_rows({order, other});
     table().selectAll();
-    list_.show_rows({{{"id", "c"}}, {{"id", "b"}}, {{"id", "a"}}, {{"id", "a"}}});
-    std::vector<std::string> ids;
-    for (const auto& row : list_.get_selected())
-        ids.push_back(text_at(row, "id"));
-    EXPECT_EQ(ids, (std::vector<std::string>{"b", "a"})) << "only one of the two that share an id";
+    list_.show_rows({{{"id", "c"}}, other, invoice, order});
+    EXPECT_EQ(list_.get_selected(), (std::vector<Json>{other, order}));
 }
 
 TEST_F(ListView, AFilterLeavesTheListToAnOwnerWhoDealsWithIt)

@@ -335,15 +335,16 @@ void DocumentListView::refresh()
 
 void DocumentListView::show_rows(std::vector<Json> rows)
 {
-    // Documents of two types may have one id: only as many rows are selected as were.
-    std::multiset<Json> selected;
+    // Documents of two types may have one id.
+    const auto key_of = [](const Json& row) { return std::pair(get(row, "doc_type"), get(row, "id")); };
+    std::multiset<std::pair<Json, Json>> selected;
     for (const auto& row : get_selected())
-        selected.insert(get(row, "id"));
+        selected.insert(key_of(row));
     set_data(std::move(rows));
     refresh();
     std::vector<int> positions;
     for (int position = 0; !selected.empty() && position < shown_count(); ++position)
-        if (const auto found = selected.find(get(parts_->rows.shown_row(position), "id"));
+        if (const auto found = selected.find(key_of(parts_->rows.shown_row(position)));
             found != selected.end()) {
             selected.erase(found);
             positions.push_back(position);

@@ -58,7 +58,7 @@ public:
     // A further condition for every row; none clears it.
     void set_filter_fn(std::function<bool(const Json& row)> fn);
     void refresh();
-    // Shows other rows at once; the selected ones stay selected, found by their member `id`.
+    // Shows other rows at once; the selected ones stay selected, found by their members `id` and `doc_type`.
     void show_rows(std::vector<Json> rows);
 
     // As a click on that heading: ascending, descending, unsorted.
