@@ -78,9 +78,8 @@ void search_workflow(benchmark::State& state)
 {
     const auto stock = read_stock(*office().repository, office().store.get());
     for (auto _ : state)
-        benchmark::DoNotOptimize(
-            build_rows(keep_fitting(stock.documents, {.archive = {.search = "2026-0999"}}), stock.marks,
-                stock.invoices));
+        benchmark::DoNotOptimize(build_rows(
+            keep_fitting(stock, {.archive = {.search = "2026-0999"}}), stock.marks, stock.invoices));
 }
 BENCHMARK(search_workflow)->Unit(benchmark::kMillisecond);
 

@@ -249,7 +249,7 @@ std::vector<sales::ArchiveRow> select_invoices(const ExportJob& job, sales::Arch
     using sales::DocumentStatus;
     if (std::ranges::count(filter.status, DocumentStatus::FINAL) > 0)
         filter.status.insert(filter.status.end(), {DocumentStatus::SENT, DocumentStatus::ARCHIVED});
-    auto invoices = list_invoices(job.source, filter);
+    auto invoices = find_documents(job.source, sales::DocumentType::INVOICE, filter);
     const bool has_period = job.period.first || job.period.last;
     std::erase_if(invoices,
         [&](const sales::ArchiveRow& row) { return has_period && !is_in_period(job.period, row.date); });

@@ -40,7 +40,7 @@ std::vector<sales::ArchiveRow> journal_rows(
 {
     if (doc_type == sales::DocumentType::INVOICE || doc_type == sales::DocumentType::OFFER
         || doc_type == sales::DocumentType::OC)
-        return list_documents(job.source, doc_type, filter);
+        return find_documents(job.source, doc_type, filter);
     if (doc_type != "DUNNING")
         throw ExportError("Ungültiger Dokumenttyp: " + doc_type);
     auto rows = finance::list_letter_rows(*job.source.store);

@@ -55,4 +55,15 @@ std::vector<ArchiveRow> last_changed(std::span<const ArchiveRow> rows, size_t co
     return found;
 }
 
+bool is_found(const ArchiveRow& row, const ArchiveFilter& filter, const std::string& shown_status)
+{
+    if (archive_filter_matches(row, filter))
+        return true;
+    if (shown_status == row.status)
+        return false;
+    auto shown = row;
+    shown.status = shown_status;
+    return archive_filter_matches(shown, filter);
+}
+
 }

@@ -7,6 +7,7 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/document_marks.h"
+#include "sales/worth/document_list.h"
 #include "sales/worth/preceding.h"
 
 #include <functional>
@@ -50,11 +51,12 @@ SelectionRows read_selection_rows(const database::SQLiteStore& store,
             document.customer = labels.label(document.customer_number, document.customer);
             if (document.date.size() >= YEAR_LENGTH)
                 years.insert(document.date.substr(0, YEAR_LENGTH));
-            if (!archive_filter_matches(document, filter))
+            const auto shown_status = invoices[document.id].shown_status(document.status);
+            if (!is_found(document, filter, shown_status))
                 continue;
             const auto found = marks.find({type, document.id});
-            result.rows.push_back(row_of(document, invoices[document.id].shown_status(document.status),
-                found == marks.end() ? sales::ArtifactFlags() : found->second.files));
+            result.rows.push_back(row_of(
+                document, shown_status, found == marks.end() ? sales::ArtifactFlags() : found->second.files));
         }
     }
     result.years.assign(years.begin(), years.end());

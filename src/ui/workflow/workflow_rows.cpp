@@ -130,12 +130,13 @@ DocumentStock read_stock(const sales::SalesRepository& repository, const databas
     return stock;
 }
 
-std::vector<ArchiveRow> keep_fitting(const std::vector<ArchiveRow>& documents, const WorkflowFilter& filter)
+std::vector<ArchiveRow> keep_fitting(const DocumentStock& stock, const WorkflowFilter& filter)
 {
     std::vector<ArchiveRow> fitting;
-    std::ranges::copy_if(documents, std::back_inserter(fitting), [&](const ArchiveRow& row) {
+    std::ranges::copy_if(stock.documents, std::back_inserter(fitting), [&](const ArchiveRow& row) {
         return (filter.doc_type.empty() || row.doc_type == filter.doc_type)
-            && sales::archive_filter_matches(row, filter.archive) && is_within(row, filter);
+            && is_found(row, filter.archive, mark_of(row, stock.invoices).shown_status(row.status))
+            && is_within(row, filter);
     });
     return fitting;
 }

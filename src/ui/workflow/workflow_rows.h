@@ -33,8 +33,7 @@ struct DocumentStock {
 // Throws when the database cannot be asked.
 DocumentStock read_stock(const sales::SalesRepository& repository, const database::SQLiteStore* store,
     shared_db::SharedCacheService* cache = nullptr);
-std::vector<sales::ArchiveRow> keep_fitting(
-    const std::vector<sales::ArchiveRow>& documents, const WorkflowFilter& filter);
+std::vector<sales::ArchiveRow> keep_fitting(const DocumentStock& stock, const WorkflowFilter& filter);
 
 // One record for each document, its members named after the list's columns. `id`, `doc_type` and `status_raw`
 // are codes, `status_shown` is another one once the invoice is cancelled, `amount_raw` and the members ending

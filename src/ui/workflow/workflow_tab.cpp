@@ -94,7 +94,7 @@ WorkflowTab::Listing WorkflowTab::read(sales::SalesRepository* repository, const
         filter.archive.former_numbers
             = parties::Customers(*store).list_numbers(filter.archive.customer_number);
     return {stock, question.filter_revision,
-        build_rows(keep_fitting(stock->documents, filter), stock->marks, stock->invoices)};
+        build_rows(keep_fitting(*stock, filter), stock->marks, stock->invoices)};
 }
 
 WorkflowTab::WorkflowTab(AppContext& app, QWidget* parent)

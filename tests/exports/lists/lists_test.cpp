@@ -256,6 +256,23 @@ TEST_F(ListsTest, WriteJournalAndCustomersAsTheTargetSays)
     EXPECT_THAT(read_xlsx(work.target).at(1).cells, testing::Contains("=SUMME(A1)"));
 }
 
+TEST_F(ListsTest, TheJournalHoldsWhatTheWindowFinds)
+{
+    for (const auto& [number, department] : {std::pair("K-1", "Bauamt"), {"K-2", "Schulamt"}}) {
+        parties::Customers(store_).upsert_customer(
+            {.customer_number = number, .name = "Stadt Ulm", .department = department});
+        save(with(invoice(std::string("RE-") + number, {{19, 100}}, number), {{"buyer.name", "Stadt Ulm"}}));
+    }
+    save(with(invoice("ST-1", {{19, 100}}, "K-1"),
+        {{"invoice.invoice_variant", "CANCELLATION_INVOICE"}, {"invoice.preceding_number", "RE-K-1"}}));
+    auto work = list_job();
+    work.target = target_ / "journal.csv";
+    export_journal(work, "INVOICE", {.search = "schulamt"});
+    EXPECT_THAT(rows(work.target), ElementsAre(HasSubstr("RE-K-2")));
+    export_journal(work, "INVOICE", {.status = {"CANCELED"}});
+    EXPECT_THAT(rows(work.target), ElementsAre(HasSubstr("RE-K-1")));
+}
+
 TEST_F(ListsTest, BringACustomerBackWhole)
 {
     parties::Customer customer;

@@ -311,10 +311,12 @@ TEST_F(Exports, ShowMoneyForTheCustomerBelowZero)
 TEST_F(Exports, NameACancelledInvoiceAsOtherListsDo)
 {
     save("ST-1", "2026-04-22", "FINAL", "EUR", "CANCELLATION_INVOICE", "RE-1");
-    const auto found = read_selection_rows(
-        *window_.repositories().repo(), *window_.repositories().sales_repo(), "INVOICE", {.search = "RE-1"});
-    ASSERT_EQ(found.rows.size(), 1U);
-    EXPECT_EQ(found.rows[0]["status"], "Storniert");
+    for (const auto* status : {"", "FINAL", "CANCELED"}) {
+        const auto found = read_selection_rows(*window_.repositories().repo(),
+            *window_.repositories().sales_repo(), "INVOICE", {.status = {status}, .search = "RE-1"});
+        ASSERT_EQ(found.rows.size(), 1U) << status;
+        EXPECT_EQ(found.rows[0]["status"], "Storniert");
+    }
 }
 
 // Two labels for each of them would freeze the window.

@@ -34,7 +34,7 @@ protected:
     std::vector<std::string> numbers(const WorkflowFilter& filter) const
     {
         std::vector<std::string> result;
-        for (const auto& document : keep_fitting(read_stock(repository_, nullptr).documents, filter))
+        for (const auto& document : keep_fitting(read_stock(repository_, nullptr), filter))
             result.push_back(document.number);
         return result;
     }
@@ -109,11 +109,12 @@ TEST_F(WorkflowRows, AnInvoiceThatAnotherOneCancelsOrReplacesSaysSoAndKeepsItsSt
     issue("KR-2", "CORRECTION_INVOICE", "RE-2");
     const database::SQLiteStore store(repository_.db_path());
     const auto stock = read_stock(repository_, &store);
-    const auto rows = build_rows(
-        keep_fitting(stock.documents, {.archive = {.status = {"FINAL"}}}), stock.marks, stock.invoices);
+    const auto rows
+        = build_rows(keep_fitting(stock, {.archive = {.status = {"FINAL"}}}), stock.marks, stock.invoices);
     ASSERT_EQ(rows.size(), 4u);
     for (const Json& row : rows)
         EXPECT_EQ(text_at(row, "status"), text_at(row, "id").starts_with("RE") ? "Storniert" : "Final");
+    EXPECT_EQ(keep_fitting(stock, {.archive = {.status = {"CANCELED"}}}).size(), 2u) << "both are called so";
     EXPECT_THAT(numbers({.amount_to = -142.8}), ElementsAre("ST-1")) << "as the list shows it";
     EXPECT_THAT(numbers({.amount_from = 142.8}), ElementsAre("KR-2", "RE-2", "RE-1"));
 }
@@ -128,7 +129,7 @@ TEST_F(WorkflowRows, TellsTheOfficesOfACityApart)
         {"buyer", {{"name", "Stadt Ulm"}, {"customer_number", "2"}}}};
     repository_.save_document_snapshot(invoice);
     const auto stock = read_stock(repository_, &store);
-    const auto found = keep_fitting(stock.documents, {.archive = {.search = "schulamt"}});
+    const auto found = keep_fitting(stock, {.archive = {.search = "schulamt"}});
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(found[0].customer, "Stadt Ulm · Schulamt");
 }
