@@ -785,6 +785,9 @@ TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
     EXPECT_EQ(editor_.document().form().due_date, "2026-02-03");
     EXPECT_EQ(editor_.document().form().valid_until, "2026-02-17");
     EXPECT_EQ(child<QLineEdit>(editor_, "payment_due_date")->text(), "2026-02-03");
+    click("doc_date_today");
+    EXPECT_EQ(editor_.document().form().due_date, to_iso(add_days(today(), 14)));
+    EXPECT_EQ(editor_.document().form().valid_until, to_iso(add_days(today(), 28)));
 }
 
 TEST_F(DocumentEditorTest, LookingAtAnotherCustomerLeavesTheDocumentAlone)
