@@ -332,6 +332,13 @@ TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
     editor_.document().change_form([](sales::EditorForm& form) { form.doc_date.clear(); });
     ASSERT_TRUE(editor_.save());
     EXPECT_TRUE(editor_.document().form().doc_number.starts_with("RE-" + to_iso(today()).substr(0, 4)));
+
+    start_invoice("");
+    click("generate_number");
+    editor_.document().change_form( // in the e-invoice form
+        [](sales::EditorForm& form) { form.doc_date = "2025-12-31"; });
+    ASSERT_TRUE(editor_.save());
+    EXPECT_TRUE(editor_.document().form().doc_number.starts_with("RE-2025"));
 }
 
 TEST_F(DocumentEditorTest, ATemplateWithoutACounterNamesTheNumberThatIsTaken)
