@@ -114,14 +114,6 @@ Json build_draft(const database::SQLiteStore& store, const Json& source, const s
     return std::move(build.snapshot);
 }
 
-// January's timesheet goes along each month until somebody replaces it.
-std::string reminder_of_files(const Json& draft)
-{
-    const auto names = attached_files(load_form(draft).form);
-    return names.empty() ? std::string()
-                         : fmt::format(". Angehängt wie in der Vorlage: {}", join(names, ", "));
-}
-
 class Drafting {
 public:
     Drafting(SalesRepository& repository, const database::SQLiteStore& store, long long series_id)
@@ -219,7 +211,7 @@ private:
         return {.outcome = Outcome::created,
             .message = fmt::format("Serienentwurf {} erstellt{}. Nächster Schritt: {}{}", receipt.doc_id,
                 correction_.empty() ? "" : " wie die Korrekturrechnung " + correction_, next_step(series),
-                reminder_of_files(draft)),
+                reminder_of_files(load_form(draft).form)),
             .doc_type = type,
             .doc_id = receipt.doc_id,
             .wants_opening = opens,

@@ -5,6 +5,7 @@
 #include "pdf/letter/default_texts.h"
 #include "platform/desktop.h"
 #include "sales/document/document_facts.h"
+#include "sales/form/form_load.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/document_editor_access.h"
@@ -50,7 +51,8 @@ bool open_as_template(AppContext& app, const std::string& doc_type, const std::s
     });
     if (is_open) {
         app.show_neighbour<DocumentEditorAccess>();
-        app.notify(notice, Notice::ok);
+        app.notify(
+            notice + to_qt(sales::reminder_of_files(app.document_editor()->document().form())), Notice::ok);
     }
     return is_open;
 }
