@@ -50,6 +50,8 @@ void CountedDates::follow(EditorForm& form)
         move(form.valid_until, valid_days_, *date);
         date_ = *date;
     }
+    if (form.current_doc_type != DocumentType::INVOICE) // an offer says what will be agreed
+        return;
     const auto days = days_until(form.due_date, form);
     if (!days || days == named_days_)
         return;

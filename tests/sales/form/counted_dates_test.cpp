@@ -84,6 +84,9 @@ TEST(CountedDates, AreNamedInTheTermsUntilSomebodyChangesThem)
     const std::string discount = "#SKONTO#TAGE=7#PROZENT=2.00#\n";
     EXPECT_EQ(named_when_due_in(invoice(0, 14, discount + net_terms(14)), 30), discount + net_terms(30));
     EXPECT_EQ(named_when_due_in(invoice(0, 14, net_terms(10)), 30), net_terms(10)) << "typed";
+    auto offer = invoice(0, 14, net_terms(14));
+    offer.current_doc_type = "OFFER";
+    EXPECT_EQ(named_when_due_in(offer, 30), net_terms(14)) << "it speaks of the invoice to come";
     auto copy = invoice(0, 14, net_terms(14));
     copy.doc_date = copy.due_date = "";
     EXPECT_EQ(named_when_due_in(copy, 30), net_terms(30));
