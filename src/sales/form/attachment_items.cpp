@@ -66,9 +66,9 @@ std::vector<std::string> attached_files(const EditorForm& form)
     return names;
 }
 
-std::string reminder_of_files(const EditorForm& copy)
+std::string reminder_of_files(const Json& copy)
 {
-    const auto names = attached_files(copy);
+    const auto names = attached_files(load_form(copy).form);
     return names.empty() ? std::string()
                          : fmt::format(". Angehängt wie in der Vorlage: {}", join(names, ", "));
 }

@@ -211,7 +211,7 @@ private:
         return {.outcome = Outcome::created,
             .message = fmt::format("Serienentwurf {} erstellt{}. Nächster Schritt: {}{}", receipt.doc_id,
                 correction_.empty() ? "" : " wie die Korrekturrechnung " + correction_, next_step(series),
-                reminder_of_files(load_form(draft).form)),
+                reminder_of_files(draft)),
             .doc_type = type,
             .doc_id = receipt.doc_id,
             .wants_opening = opens,

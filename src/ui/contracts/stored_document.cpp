@@ -37,6 +37,7 @@ bool open_as_template(AppContext& app, const std::string& doc_type, const std::s
     QWidget* window, const QString& notice)
 {
     bool is_open = false;
+    QString files;
     attempt(window, {"Fehler", "Laden als Vorlage fehlgeschlagen:\n"}, [&] {
         auto* editor = app.document_editor();
         if (!editor || !app.confirm_discard_if_needed("Als Vorlage laden"))
@@ -47,12 +48,13 @@ bool open_as_template(AppContext& app, const std::string& doc_type, const std::s
         if (!document)
             throw sales::SalesError("Snapshot für " + doc_id + " nicht gefunden");
         // The editor itself tells why it cannot open a document.
-        is_open = editor->open_draft(build_template(*document));
+        const auto draft = build_template(*document);
+        files = to_qt(sales::reminder_of_files(draft));
+        is_open = editor->open_draft(draft);
     });
     if (is_open) {
         app.show_neighbour<DocumentEditorAccess>();
-        app.notify(
-            notice + to_qt(sales::reminder_of_files(app.document_editor()->document().form())), Notice::ok);
+        app.notify(notice + files, Notice::ok);
     }
     return is_open;
 }
