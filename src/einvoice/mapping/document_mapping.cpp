@@ -228,8 +228,8 @@ std::string payment_terms(const Json& document, const std::string& due_date)
         // The terms of an imported invoice say it already.
         return with_discount_lines(typed.starts_with(debit) ? typed : debit + "\n" + typed);
     }
-    if (const auto terms = agreed_terms(document); !terms.empty())
-        return with_discount_lines(pdf::with_net_terms(terms, letter.t("TERMS_NET")));
+    if (const auto terms = pdf::with_net_terms(agreed_terms(document), letter.t("TERMS_NET")); !terms.empty())
+        return with_discount_lines(terms);
     if (auto due = on_day("LABEL_DUE"); !due.empty())
         return due;
     if (const auto days = trimmed_at(document, "terms.payment.days"); !days.empty())

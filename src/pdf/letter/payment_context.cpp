@@ -6,11 +6,11 @@
 #include "pdf/letter/epc_qr.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
+#include "sales/rules/payment_term.h"
 #include "sales/worth/payment_means.h"
 
 #include <cmath>
 #include <fmt/format.h>
-#include <regex>
 
 namespace orvedo::pdf {
 
@@ -175,11 +175,11 @@ std::string fill_payment_text(std::string text, const std::string& due_date)
 
 std::string with_net_terms(const std::string& terms, const std::string& sentence)
 {
-    static const std::regex NET(R"(Zahlbar innerhalb von (\d+) Tagen ohne Abzug\.)");
-    std::smatch match;
-    return std::regex_search(terms, match, NET)
-        ? match.prefix().str() + replace_all(sentence, "{days}", match.str(1)) + match.suffix().str()
-        : terms;
+    const auto days = sales::net_days(terms);
+    if (!days)
+        return terms;
+    const auto words = *days > 0 ? replace_all(sentence, "{days}", std::to_string(*days)) : std::string();
+    return replace_all(terms, sales::net_terms(*days), words);
 }
 
 std::string named_vat(const sales::PaidAmounts& paid, const LetterLanguage& language)

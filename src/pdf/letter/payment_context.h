@@ -17,7 +17,7 @@ Json normalize_payment_for_template(const Json& payment);
 std::string fill_payment_text(std::string text, const std::string& due_date);
 
 // Says the program's own "Zahlbar innerhalb von 14 Tagen ohne Abzug." in other words, or in none: beside a
-// direct debit it would ask for a transfer.
+// direct debit it would ask for a transfer. What is due at once has its date.
 std::string with_net_terms(const std::string& terms, const std::string& sentence);
 // "netto 4.000,00, USt 760,00", as the law wants it of each down payment.
 std::string named_vat(const sales::PaidAmounts& paid, const LetterLanguage& language);

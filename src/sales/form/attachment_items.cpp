@@ -4,6 +4,8 @@
 #include "foundation/text.h"
 #include "sales/form/form_load.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::sales {
 
 namespace {
@@ -62,6 +64,13 @@ std::vector<std::string> attached_files(const EditorForm& form)
     if (form.has_excel_spec)
         names.push_back(last_component(form.excel_spec_path));
     return names;
+}
+
+std::string reminder_of_files(const Json& copy)
+{
+    const auto names = attached_files(load_form(copy).form);
+    return names.empty() ? std::string()
+                         : fmt::format(". Angehängt wie in der Vorlage: {}", join(names, ", "));
 }
 
 std::string attachment_display_text(const Json& item)

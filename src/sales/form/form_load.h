@@ -31,6 +31,8 @@ void copy_einvoice_members(Json& target, const Json& attachment);
 bool is_web_address(const Json& attachment);
 // The names of all files that go out with the document, the picture of a specification included.
 std::vector<std::string> attached_files(const EditorForm& form);
+// For the notice on a new copy: January's timesheet goes along each month until somebody replaces it.
+std::string reminder_of_files(const Json& copy);
 // One line for the list of attachments.
 std::string attachment_display_text(const Json& item);
 

@@ -10,6 +10,7 @@
 #include "sales/form/form_fields.h"
 #include "sales/form/prepayments.h"
 #include "sales/rules/draft.h"
+#include "sales/rules/payment_term.h"
 
 #include <stdexcept>
 
@@ -211,12 +212,20 @@ EditorForm new_form(const std::string& doc_type, bool with_default_dates, int du
 {
     EditorForm form;
     form.current_doc_type = doc_type;
-    if (with_default_dates) {
-        form.doc_date = form.service_date = d_today();
-        form.due_date = d_future(due_days);
-        form.valid_until = d_future(OFFER_VALID_DAYS);
-    }
+    date_anew(form, with_default_dates, due_days);
+    form.service_date = form.doc_date;
     return form;
+}
+
+void date_anew(EditorForm& form, bool with_default_dates, int due_days)
+{
+    form.doc_date = form.due_date = form.valid_until = {};
+    if (!with_default_dates)
+        return;
+    form.doc_date = d_today();
+    if (const auto days = days_to_pay(form.terms_payment_days, due_days))
+        form.due_date = d_future(*days);
+    form.valid_until = d_future(OFFER_VALID_DAYS);
 }
 
 }

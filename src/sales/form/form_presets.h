@@ -15,5 +15,8 @@ void load_preset_data(const Json& data, EditorForm& form);
 
 // The form of a new document: nothing of the one before, and today's dates when the settings ask for them.
 EditorForm new_form(const std::string& doc_type, bool with_default_dates, int due_days = 14);
+// Dates a draft that was made from another document alike, but by the term that was agreed there. When the
+// service was rendered is for the user to say.
+void date_anew(EditorForm& form, bool with_default_dates, int due_days);
 
 }

@@ -1,35 +1,16 @@
 #include "sales/rules/workflow_transforms.h"
 
 #include "foundation/json_access.h"
-#include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/rules/draft.h"
-
-#include <algorithm>
-#include <fmt/format.h>
+#include "sales/rules/payment_term.h"
 
 namespace orvedo::sales {
 
 namespace {
-
-constexpr int PAYMENT_DAYS = 14;
-
-// "30" or "30 Tage". Other words say when to pay in their own way: nobody may put a number in their place.
-std::optional<int> agreed_days(const Json& terms)
-{
-    const auto text = trimmed(as_text(terms));
-    if (is_unset(terms) || text.empty())
-        return PAYMENT_DAYS;
-    const auto digits = std::min(text.find_first_not_of("0123456789"), text.size());
-    const auto unit = to_lower(trimmed(text.substr(digits)));
-    constexpr std::string_view DAYS[] = {"", "tag", "tage", "tagen", "days"};
-    const auto days = parse_integer(text.substr(0, digits));
-    constexpr int MOST_DAYS = 3650;
-    return days && *days <= MOST_DAYS && std::ranges::count(DAYS, unit) > 0 ? std::optional(int(*days))
-                                                                            : std::nullopt;
-}
 
 void set_if_unset(Json& record, const char* key, const std::string& value)
 {
@@ -68,29 +49,22 @@ Json transform_offer_to_oc(const Json& offer_snapshot)
     return snapshot;
 }
 
-Json transform_oc_to_invoice(const Json& oc_snapshot)
+Json transform_oc_to_invoice(const Json& oc_snapshot, int usual_days)
 {
     auto snapshot = next_of_job(oc_snapshot, DocumentType::INVOICE);
     // Money received on the order; an offer's instalments were a plan.
     snapshot["prepayments"] = list_at(oc_snapshot, "prepayments");
-    const auto days = set_due_by_terms(snapshot, today());
+    const auto agreed = trimmed_at(snapshot, "terms.payment.days");
+    const auto terms = first_text(snapshot, {"payment.terms_text", "payment.terms"});
+    const auto days = days_to_pay(agreed, net_days(terms).value_or(usual_days));
+    if (days)
+        for (const auto* path :
+            {"dates.due", "invoice.due_date", "payment.due_date", "doc.due_date", "due_date"})
+            set_path(snapshot, path, to_iso(add_days(today(), *days)));
     auto& payment = ensure_object(snapshot, "payment");
-    set_if_unset(payment, "terms",
-        days ? fmt::format("Zahlbar innerhalb von {} Tagen ohne Abzug.", *days)
-             : trimmed_at(snapshot, "terms.payment.days"));
+    set_if_unset(payment, "terms", days ? net_terms(*days) : agreed);
     set_if_unset(payment, "terms_text", text_at(payment, "terms"));
     return snapshot;
-}
-
-std::optional<int> set_due_by_terms(Json& invoice, Date issued)
-{
-    const auto days = agreed_days(get_path(invoice, "terms.payment.days"));
-    if (!days)
-        return std::nullopt;
-    const auto date = to_iso(add_days(issued, *days));
-    for (const auto* path : {"dates.due", "invoice.due_date", "payment.due_date", "doc.due_date", "due_date"})
-        set_path(invoice, path, date);
-    return days;
 }
 
 }

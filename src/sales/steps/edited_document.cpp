@@ -48,6 +48,7 @@ void EditedDocument::start(EditorForm form, EditorState state)
     form_ = std::move(form);
     state_ = std::move(state);
     named_invoice_ = named_invoice();
+    dates_ = CountedDates(form_);
     proposed_day_ = form_.service_date == form_.doc_date ? form_.doc_date : std::string();
     former_parties_ = {};
     former_type_.reset();
@@ -56,6 +57,14 @@ void EditedDocument::start(EditorForm form, EditorState state)
 void EditedDocument::mark_changed()
 {
     state_.dirty = state_.active;
+    if (state_.active)
+        dates_.follow(form_);
+}
+
+void EditedDocument::count_dates()
+{
+    dates_.follow(form_);
+    dates_ = CountedDates(form_);
 }
 
 void EditedDocument::forget_stored_version()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sales/form/counted_dates.h"
 #include "sales/form/editor_state.h"
 #include "sales/parties/change/party_change.h"
 
@@ -37,8 +38,13 @@ public:
     void begin(EditorForm form);
     void close(EditorForm empty);
     void name_parties(const PartyForms& parties) { parties_ = parties; }
-    // The user has changed something. Does nothing without an open document.
+    // The user has changed something, and dates that were counted from the document's own follow it. Does
+    // nothing without an open document.
     void mark_changed();
+    // The program has just counted them anew.
+    void count_dates();
+    // A preset has brought terms of payment.
+    void take_terms() { dates_.take_terms(form_); }
     // What the form says is stored, whatever was typed meanwhile.
     void mark_unchanged() { state_.dirty = false; }
     // What stands in the form is stored nowhere: it has to be saved, whatever it was made from.
@@ -96,6 +102,7 @@ private:
     EditorState state_;
     PartyForms parties_;
     NamedInvoice named_invoice_; // that the form follows
+    CountedDates dates_{form_};
     std::string proposed_day_; // of the service: a new document has its own, and nobody has typed another
     FormerParties former_parties_;
     std::optional<FormerType> former_type_;

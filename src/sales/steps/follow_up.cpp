@@ -33,15 +33,16 @@ std::string required_status(const FollowUp& follow_up)
     return "FINAL/SENT";
 }
 
-Json converted(const Json& source, const std::string& target_type)
+Json converted(const Json& source, const FollowUp& follow_up)
 {
+    const auto& target_type = follow_up.target_type;
     const auto source_type = document_type(source);
     if (source_type == DocumentType::OFFER && target_type == DocumentType::OC)
         return transform_offer_to_oc(source);
     if (source_type == DocumentType::OC && target_type == DocumentType::INVOICE)
-        return transform_oc_to_invoice(source);
+        return transform_oc_to_invoice(source, follow_up.payment_days);
     if (source_type == DocumentType::OFFER && target_type == DocumentType::INVOICE)
-        return transform_oc_to_invoice(transform_offer_to_oc(source));
+        return transform_oc_to_invoice(transform_offer_to_oc(source), follow_up.payment_days);
     throw std::invalid_argument(
         fmt::format("Workflow-Transformation {} → {} nicht unterstützt", source_type, target_type));
 }
@@ -131,7 +132,7 @@ std::optional<std::string> conversion_refusal(const FollowUp& follow_up, const s
 
 Json build_follow_up(const Json& source, const FollowUp& follow_up)
 {
-    auto snapshot = converted(source, follow_up.target_type);
+    auto snapshot = converted(source, follow_up);
     record_origin(snapshot, source, follow_up);
     return snapshot;
 }

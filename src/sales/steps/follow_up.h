@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "foundation/settings/named_settings.h"
 
 #include <map>
 #include <optional>
@@ -13,6 +14,7 @@ struct FollowUp {
     std::string source_type;
     std::string source_id;
     std::string target_type;
+    int payment_days = settings::DUE_DAYS.fallback; // of an invoice, unless the source agrees on others
 };
 
 struct TransformationInfo {

@@ -3,12 +3,14 @@
 #include "database/failure_text.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/form/counted_dates.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
 #include "sales/form/snapshot_builder.h"
@@ -29,7 +31,6 @@ namespace {
 
 const Logger LOG("series");
 
-constexpr int PAYMENT_DAYS = 14;
 constexpr int ALL_RUNS = 5000;
 constexpr int ALL_DUE = 500;
 
@@ -75,11 +76,11 @@ std::string next_number(const SalesRepository& repository, const Series& all, co
 }
 
 // As many days after the document's date as the source had.
-std::string moved_on(const std::string& date, const std::string& source_date)
+std::string moved_on(const std::string& date, const std::string& source_date, int usual_days)
 {
     const auto from = parse_date(source_date), to = parse_date(date);
     const auto days = from && to ? (std::chrono::sys_days(*to) - std::chrono::sys_days(*from)).count() : -1;
-    return to_iso(add_days(today(), days < 0 ? PAYMENT_DAYS : static_cast<int>(days)));
+    return to_iso(add_days(today(), days < 0 ? usual_days : static_cast<int>(days)));
 }
 
 Json build_draft(const database::SQLiteStore& store, const Json& source, const std::string& type,
@@ -95,11 +96,14 @@ Json build_draft(const database::SQLiteStore& store, const Json& source, const s
     if (form.invoice_variant == "CORRECTION_INVOICE") // it corrects nothing
         form.invoice_variant = "STANDARD";
     form.doc_number = number;
+    CountedDates dates(form);
+    const auto usual_days = store.get(settings::DUE_DAYS);
     form.doc_date = to_iso(today());
     if (type == DocumentType::INVOICE)
-        form.due_date = moved_on(former.form.due_date, former.form.doc_date);
+        form.due_date = moved_on(former.form.due_date, former.form.doc_date, usual_days);
     if (type == DocumentType::OFFER)
-        form.valid_until = moved_on(former.form.valid_until, former.form.doc_date);
+        form.valid_until = moved_on(former.form.valid_until, former.form.doc_date, usual_days);
+    dates.follow(form); // its terms name these days, too
     take_present_parties(&store, form, load.parties);
 
     const FormSource fields(form, load.parties, [&] { return object_at(source, "settings"); });
@@ -108,14 +112,6 @@ Json build_draft(const database::SQLiteStore& store, const Json& source, const s
         throw InvalidDocument(build.error);
     set_document_number(build.snapshot, number);
     return std::move(build.snapshot);
-}
-
-// January's timesheet goes along each month until somebody replaces it.
-std::string reminder_of_files(const Json& draft)
-{
-    const auto names = attached_files(load_form(draft).form);
-    return names.empty() ? std::string()
-                         : fmt::format(". Angehängt wie in der Vorlage: {}", join(names, ", "));
 }
 
 class Drafting {

@@ -5,6 +5,7 @@
 #include "pdf/letter/default_texts.h"
 #include "platform/desktop.h"
 #include "sales/document/document_facts.h"
+#include "sales/form/form_load.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/document_editor_access.h"
@@ -36,6 +37,7 @@ bool open_as_template(AppContext& app, const std::string& doc_type, const std::s
     QWidget* window, const QString& notice)
 {
     bool is_open = false;
+    QString files;
     attempt(window, {"Fehler", "Laden als Vorlage fehlgeschlagen:\n"}, [&] {
         auto* editor = app.document_editor();
         if (!editor || !app.confirm_discard_if_needed("Als Vorlage laden"))
@@ -46,11 +48,13 @@ bool open_as_template(AppContext& app, const std::string& doc_type, const std::s
         if (!document)
             throw sales::SalesError("Snapshot für " + doc_id + " nicht gefunden");
         // The editor itself tells why it cannot open a document.
-        is_open = editor->open_draft(build_template(*document));
+        const auto draft = build_template(*document);
+        files = to_qt(sales::reminder_of_files(draft));
+        is_open = editor->open_draft(draft);
     });
     if (is_open) {
         app.show_neighbour<DocumentEditorAccess>();
-        app.notify(notice, Notice::ok);
+        app.notify(notice + files, Notice::ok);
     }
     return is_open;
 }

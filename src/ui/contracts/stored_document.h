@@ -12,7 +12,7 @@ namespace orvedo::ui {
 class AppContext;
 
 // Opens a copy in the editor, as a new document without number, dates and payments, and tells the user with
-// that notice. The stored one stays as it is.
+// that notice, which names the files that go along. The stored one stays as it is.
 bool open_as_template(AppContext& app, const std::string& doc_type, const std::string& doc_id,
     QWidget* window, const QString& notice = QStringLiteral("Dokument als Vorlage geladen"));
 

@@ -98,6 +98,8 @@ void DocumentDataCard::set_date(std::string Form::*member, bool from_document_da
     const auto date = to_iso(add_days(*start, days));
     if (context_.form.*member != date)
         context_.document.change_form([&](Form& form) { form.*member = date; });
+    if (from_document_date)
+        context_.document.count_dates();
     renew_number_of_day(context_.document);
 }
 

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
+#include "sales/form/form_presets.h"
 #include "sales/form/form_texts.h"
 #include "sales/parties/change/draft_parties.h"
 #include "ui/contracts/unsaved_work.h"
@@ -44,6 +45,7 @@ bool close_open_document(ShownDocument& shown)
 
 bool show_draft(ShownDocument& shown, const Json& snapshot)
 {
+    const auto choices = default_choices(shown.app());
     if (!shown.open_snapshot(snapshot))
         return false;
     auto form = shown.form();
@@ -59,14 +61,17 @@ bool show_draft(ShownDocument& shown, const Json& snapshot)
         [&](sales::EditorForm& changed) {
             changed = std::move(form);
             changed.edit_mode = false;
+            if (changed.doc_date.empty()) // a copy
+                sales::date_anew(changed, choices.payment, choices.due_days);
             if (is_follow_up)
-                sales::apply_text_policy(changed, *current_doc_texts(), default_choices(shown.app()).any());
+                sales::apply_text_policy(changed, *current_doc_texts(), choices.any());
         },
         ChangedBy::program);
     if (trimmed(shown.form().doc_number).empty())
         generate_number(shown);
     // It is stored nowhere: closing it asks first.
     shown.mark_dirty();
+    shown.count_dates();
     return true;
 }
 

@@ -279,10 +279,11 @@ bool take_in_fields(ShownDocument& shown)
 
 void complete_date(ShownDocument& shown)
 {
-    if (!shown.can_edit() || !trimmed(shown.form().doc_date).empty())
+    if (!shown.can_edit())
         return;
-    shown.change_form([](sales::EditorForm& form) { form.doc_date = to_iso(today()); });
-    renew_number_of_day(shown); // it may have been proposed last year
+    if (trimmed(shown.form().doc_date).empty())
+        shown.change_form([](sales::EditorForm& form) { form.doc_date = to_iso(today()); });
+    renew_number_of_day(shown); // it may have been proposed last year, or dated in the e-invoice form
 }
 
 bool save_open_document(ShownDocument& shown, const std::string& new_status)

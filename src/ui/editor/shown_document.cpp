@@ -19,6 +19,7 @@
 #include "sales/form/form_texts.h"
 #include "sales/parties/change/draft_parties.h"
 #include "sales/parties/present_parties.h"
+#include "sales/rules/payment_term.h"
 #include "sales/store/sales_repository.h"
 #include "ui/editor/document_settings.h"
 #include "ui/editor/party_sync.h"
@@ -221,6 +222,7 @@ void ShownDocument::change_form(const std::function<void(sales::EditorForm&)>& c
 void ShownDocument::replace_form(sales::EditorForm form)
 {
     record() = std::move(form);
+    document_.take_terms();
     other_payment_text_.clear();
     mark_dirty();
     show_anew();
@@ -293,8 +295,9 @@ void ShownDocument::take_present_day()
     const auto choices = default_choices(app_);
     const auto today = sales::new_form(form.current_doc_type, choices.payment, choices.due_days);
     sales::take_values(form, sales::Owner::document, today);
-    form.doc_date = today.doc_date;
-    form.valid_until = today.valid_until;
+    const auto agreed = sales::net_days(form.payment_terms_text); // by the offer that becomes an invoice
+    sales::date_anew(form, choices.payment, agreed.value_or(choices.due_days));
+    document_.count_dates();
     auto parties = document_.parties();
     const auto buyer = parties.buyer;
     sales::take_present_parties(app_.repositories().repo().get(), form, parties);

@@ -78,6 +78,8 @@ public:
     // Buyer or seller were changed, here or on another tab: the reference that came from the buyer follows,
     // and positions have no rate yet when the seller stops being a small business.
     void parties_changed(ChangedBy by);
+    // Dates were just counted from that of the document: they follow it, unlike those that somebody types.
+    void count_dates() { document_.count_dates(); }
     // The user names another invoice as the one that this one corrects or cancels, or another way to do it.
     void named_invoice_changed();
     void refresh_lists() { page_->refresh_lists(); }

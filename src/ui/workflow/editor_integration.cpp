@@ -1,6 +1,8 @@
 #include "ui/workflow/editor_integration.h"
 
+#include "database/store.h"
 #include "foundation/log.h"
+#include "foundation/settings/named_settings.h"
 #include "sales/document/document_facts.h"
 #include "sales/document/lifecycle.h"
 #include "sales/steps/follow_up.h"
@@ -36,7 +38,7 @@ bool DocumentEditorIntegration::open_new_document(const QString& doc_type)
 bool DocumentEditorIntegration::create_from_template_with_status_validation(
     const QString& source_type, const QString& source_id, const QString& target_type)
 {
-    const sales::FollowUp follow_up{from_qt(source_type), from_qt(source_id), from_qt(target_type)};
+    sales::FollowUp follow_up{from_qt(source_type), from_qt(source_id), from_qt(target_type)};
     try {
         auto* editor = app_.document_editor();
         if (!editor || !app_.confirm_discard_if_needed("Dokument umwandeln"))
@@ -57,6 +59,7 @@ bool DocumentEditorIntegration::create_from_template_with_status_validation(
             notify_error("Transformation nicht möglich", to_qt(*refusal));
             return false;
         }
+        follow_up.payment_days = app_.repositories().repo()->get(settings::DUE_DAYS);
         if (!editor->open_draft(sales::build_follow_up(*source, follow_up)))
             return false;
         LOG.info(

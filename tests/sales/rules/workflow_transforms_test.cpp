@@ -102,7 +102,7 @@ TEST(WorkflowTransforms, OfferBecomesConfirmationBecomesInvoice)
 
     auto paid = confirmation;
     paid["prepayments"] = {{{"amount_gross", 119}}};
-    const auto invoice = transform_oc_to_invoice(paid);
+    const auto invoice = transform_oc_to_invoice(paid, 14);
     EXPECT_EQ(invoice["prepayments"], paid["prepayments"]);
     EXPECT_EQ(invoice["lines"], offer["lines"]);
     EXPECT_EQ(text_at(invoice, "delivery.date"), "") << "it says when something was delivered";
@@ -122,7 +122,7 @@ TEST(WorkflowTransforms, AnAgreedTermIsNeverReplaced)
         {21, "Zahlbar innerhalb von 21 Tagen ohne Abzug.", 21},
         {"sofort bei Erhalt", "sofort bei Erhalt", 0}};
     for (const auto& [agreed, terms, days] : cases) {
-        const auto invoice = transform_oc_to_invoice({{"terms", {{"payment", {{"days", agreed}}}}}});
+        const auto invoice = transform_oc_to_invoice({{"terms", {{"payment", {{"days", agreed}}}}}}, 14);
         EXPECT_EQ(text_at(invoice, "payment.terms_text"), terms);
         EXPECT_EQ(text_at(invoice, "invoice.due_date"), days ? to_iso(add_days(today(), days)) : "");
     }

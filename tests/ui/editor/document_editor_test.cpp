@@ -332,6 +332,13 @@ TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
     editor_.document().change_form([](sales::EditorForm& form) { form.doc_date.clear(); });
     ASSERT_TRUE(editor_.save());
     EXPECT_TRUE(editor_.document().form().doc_number.starts_with("RE-" + to_iso(today()).substr(0, 4)));
+
+    start_invoice("");
+    click("generate_number");
+    editor_.document().change_form( // in the e-invoice form
+        [](sales::EditorForm& form) { form.doc_date = "2025-12-31"; });
+    ASSERT_TRUE(editor_.save());
+    EXPECT_TRUE(editor_.document().form().doc_number.starts_with("RE-2025"));
 }
 
 TEST_F(DocumentEditorTest, ATemplateWithoutACounterNamesTheNumberThatIsTaken)
@@ -785,6 +792,9 @@ TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
     EXPECT_EQ(editor_.document().form().due_date, "2026-02-03");
     EXPECT_EQ(editor_.document().form().valid_until, "2026-02-17");
     EXPECT_EQ(child<QLineEdit>(editor_, "payment_due_date")->text(), "2026-02-03");
+    click("doc_date_today");
+    EXPECT_EQ(editor_.document().form().due_date, to_iso(add_days(today(), 14)));
+    EXPECT_EQ(editor_.document().form().valid_until, to_iso(add_days(today(), 28)));
 }
 
 TEST_F(DocumentEditorTest, LookingAtAnotherCustomerLeavesTheDocumentAlone)

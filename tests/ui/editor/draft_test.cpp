@@ -1,18 +1,30 @@
 #include "answers.h"
 #include "ui/shell/window_test.h"
 
+#include "database/store.h"
 #include "foundation/json_access.h"
+#include "foundation/settings/named_settings.h"
+#include "foundation/time.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/stored_document.h"
 #include "ui/editor/document_editor.h"
 #include "ui/shell/main_window.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QLineEdit>
+#include <gmock/gmock.h>
+
 using namespace orvedo;
 using namespace orvedo::ui;
 
 class Draft : public ui::test::WindowTest {
 protected:
+    void type(const char* field, const char* text)
+    {
+        ui::test::child<QLineEdit>(editor_, field)->setText(text);
+    }
+    static std::string in_days(int days) { return to_iso(add_days(today(), days)); }
+
     App window_{{{"Dokumenteditor",
         [](AppContext& app, QWidget* parent) { return new DocumentEditor(app, parent); }}}};
     DocumentEditor& editor_ = dynamic_cast<DocumentEditor&>(*window_.document_editor());
@@ -31,6 +43,22 @@ TEST_F(Draft, ATemplateHasWhatWasJustSaved)
     ui::test::accept_messages([&] { open_as_template(window_, "INVOICE", "RE-1", &window_); });
     EXPECT_EQ(editor_.document().form().positions.front().unit_price, 20);
     EXPECT_EQ(editor_.document().form().current_doc_id, "");
+}
+
+TEST_F(Draft, ATemplateTellsWhichFilesGoAlong)
+{
+    editor_.new_document("INVOICE");
+    editor_.document().change_form([](sales::EditorForm& form) {
+        form.doc_number = "RE-3";
+        form.attachments_mode = "SEPARATE";
+        form.attachments_list = {"Stunden_Januar.pdf"};
+    });
+    ASSERT_TRUE(editor_.save());
+    ui::test::accept_messages([&] { open_as_template(window_, "INVOICE", "RE-3", &window_); });
+    std::vector<std::string> notices;
+    for (const auto* notice : window_.findChildren<QLabel*>("message_text"))
+        notices.push_back(from_qt(notice->text()));
+    EXPECT_THAT(notices, testing::Contains(testing::EndsWith("wie in der Vorlage: Stunden_Januar.pdf")));
 }
 
 TEST_F(Draft, ATemplateNamesNoInvoiceThatItsSourceCorrected)
@@ -94,4 +122,52 @@ TEST_F(Draft, EachBeginsInTheLanguageOfItsCustomer)
     window_.set_pdf_language("EN");
     editor_.drop_document();
     EXPECT_EQ(window_.pdf_language(), "de") << "the next letter may be a reminder";
+}
+
+TEST_F(Draft, DatedLaterItLeavesAsManyDays)
+{
+    const auto& form = editor_.document().form();
+    editor_.new_document("INVOICE");
+    type("doc_number", "RE-4");
+    type("doc_date", "2026-03-01");
+    type("due_date", "2026-03-15");
+    type("payment_terms_text", "Zahlbar innerhalb von 14 Tagen ohne Abzug.");
+    ASSERT_TRUE(editor_.save());
+    editor_.drop_document();
+    const auto stored = *window_.repositories().sales_repo()->load_document("INVOICE", "RE-4");
+    ASSERT_TRUE(editor_.open_snapshot(stored));
+    EXPECT_TRUE(editor_.document().is_saved());
+    type("doc_date", "12.03.2026");
+    EXPECT_EQ(form.due_date, "2026-03-26");
+    type("doc_date", "2026-03-01");
+    EXPECT_EQ(form.due_date, "2026-03-15");
+    editor_.document().change_form( // in the e-invoice form
+        [](sales::EditorForm& changed) { changed.doc_date = "2026-03-05"; });
+    EXPECT_EQ(form.due_date, "2026-03-19");
+    type("doc_date", "2026-03-01");
+    type("payment_due_date", "31.03.2026");
+    EXPECT_EQ(form.payment_terms_text, "Zahlbar innerhalb von 30 Tagen ohne Abzug.");
+    type("doc_date", "2026-03-12");
+    EXPECT_EQ(form.due_date, "31.03.2026") << "typed";
+    EXPECT_EQ(form.payment_terms_text, "Zahlbar innerhalb von 19 Tagen ohne Abzug.");
+}
+
+TEST_F(Draft, ACopyIsDatedAsANewDocument)
+{
+    const Json offer = {{"meta", {{"doc_type", "OFFER"}}}};
+    const Json invoice = {{"meta", {{"doc_type", "INVOICE"}}},
+        {"payment", {{"terms_text", "Zahlbar innerhalb von 14 Tagen ohne Abzug."}}}};
+    const auto& form = editor_.document().form();
+    ASSERT_TRUE(editor_.open_draft(offer));
+    EXPECT_EQ(form.valid_until, "") << "nor has a new one";
+
+    window_.repositories().repo()->set_settings(
+        {{std::string(settings::DEFAULT_DATES.path), "1"}, {std::string(settings::DUE_DAYS.path), "21"}});
+    ASSERT_TRUE(editor_.open_draft(offer));
+    EXPECT_EQ(form.valid_until, in_days(30));
+    ASSERT_TRUE(editor_.open_draft(invoice));
+    EXPECT_EQ(form.due_date, in_days(21));
+    EXPECT_EQ(form.payment_terms_text, "Zahlbar innerhalb von 21 Tagen ohne Abzug.");
+    type("doc_date", in_days(5).c_str());
+    EXPECT_EQ(form.due_date, in_days(26));
 }

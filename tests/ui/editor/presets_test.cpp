@@ -55,6 +55,22 @@ TEST_F(Presets, FillTheFormOfTheNextDocument)
         HasSubstr("existiert nicht"));
 }
 
+// It was made of an order's invoice.
+TEST_F(Presets, NameTheDaysOfTheDocumentInTheirTerms)
+{
+    editor_.document().change_form([](sales::EditorForm& form) {
+        form.payment_terms_text = "Zahlbar innerhalb von 14 Tagen ohne Abzug.";
+    });
+    save_as("Wartung", save_preset);
+    editor_.new_document("INVOICE");
+    load_preset(editor_.document(), "Wartung");
+    editor_.document().change_form([](sales::EditorForm& form) {
+        form.doc_date = "2026-03-01";
+        form.due_date = "2026-03-31";
+    });
+    EXPECT_EQ(editor_.document().form().payment_terms_text, "Zahlbar innerhalb von 30 Tagen ohne Abzug.");
+}
+
 TEST_F(Presets, OfPositionsNeedPositions)
 {
     EXPECT_THAT(accept_messages([&] { save_positions_preset(editor_.document()); }),

@@ -2,7 +2,10 @@
 #include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 
+#include "database/store.h"
 #include "foundation/json_access.h"
+#include "foundation/settings/named_settings.h"
+#include "foundation/time.h"
 #include "sales/store/sales_repository.h"
 #include "ui/shell/main_window.h"
 #include "ui/workflow/editor_integration.h"
@@ -36,11 +39,12 @@ public:
 
 class EditorIntegration : public ui::test::WindowTest {
 protected:
-    void save_offer(const char* status)
+    void save_offer(const char* status, const char* days_to_pay = "", const char* terms = "")
     {
         Json offer = {{"meta", {{"doc_type", "OFFER"}, {"status", status}}},
             {"doc", {{"document_number", "AN-7"}, {"status", status}}}, {"status", status},
-            {"buyer", {{"name", "Sandkamp"}}}};
+            {"buyer", {{"name", "Sandkamp"}}}, {"payment", {{"terms_text", terms}}},
+            {"terms", {{"payment", {{"days", days_to_pay}}}}}};
         window_.repositories().sales_repo()->save_document_snapshot(offer);
     }
 
@@ -76,6 +80,25 @@ TEST_F(EditorIntegration, ConvertsAFinalOfferOnly)
 
     answer("message_ok", "konnte nicht geladen werden");
     EXPECT_FALSE(integration_.create_from_template_with_status_validation("OFFER", "AN-8", "OC"));
+}
+
+TEST_F(EditorIntegration, AnInvoiceIsDueAsAgreedOrByTheUsersOwnTerm)
+{
+    window_.repositories().repo()->set_settings({{std::string(settings::DUE_DAYS.path), "30"}});
+    const struct {
+        const char* agreed;
+        const char* terms;
+        int days; // 0: the invoice names no day
+        const char* named;
+    } cases[] = {{"", "", 30, "Zahlbar innerhalb von 30 Tagen ohne Abzug."},
+        {"21 Tage", "", 21, "Zahlbar innerhalb von 21 Tagen ohne Abzug."}, {"sofort", "", 0, "sofort"},
+        {"", "Zahlbar innerhalb 45 Tagen ohne Abzug", 45, "Zahlbar innerhalb 45 Tagen ohne Abzug"}};
+    for (const auto& [agreed, terms, days, named] : cases) {
+        save_offer("FINAL", agreed, terms);
+        ASSERT_TRUE(integration_.create_from_template_with_status_validation("OFFER", "AN-7", "INVOICE"));
+        EXPECT_EQ(text_at(editor_.draft, "invoice.due_date"), days ? to_iso(add_days(today(), days)) : "");
+        EXPECT_EQ(text_at(editor_.draft, "payment.terms_text"), named);
+    }
 }
 
 TEST_F(EditorIntegration, LeavesUnsavedWorkAloneUnlessTheUserLetsItGo)

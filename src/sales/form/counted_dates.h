@@ -1,0 +1,34 @@
+#pragma once
+
+#include "foundation/time.h"
+#include "sales/form/editor_form.h"
+
+#include <optional>
+
+namespace orvedo::sales {
+
+// Until when an invoice is to be paid and an offer holds. When the document's date changes, they stay as many
+// days after it; one that is dated back leaves them alone, since the customer gets it no earlier. What
+// somebody types stays, and so does a day more than a month ahead, which was agreed on as such. The program's
+// own sentence in the terms of an invoice names the days, until somebody changes it.
+class CountedDates {
+public:
+    // As they stand in a document that was opened, or were just counted from its date.
+    explicit CountedDates(const EditorForm& form);
+
+    // After each change of the form.
+    void follow(EditorForm& form);
+    // The terms come from a preset.
+    void take_terms(const EditorForm& form);
+
+private:
+    void move(std::string& day, const std::optional<int>& days, Date date) const;
+
+    Date date_; // of the document
+    Date earliest_; // that counts
+    std::optional<int> due_days_; // none: it follows nothing
+    std::optional<int> valid_days_;
+    std::optional<int> named_days_;
+};
+
+}

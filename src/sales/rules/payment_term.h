@@ -1,0 +1,18 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+// In how many days an invoice is to be paid.
+namespace orvedo::sales {
+
+// As agreed, "30" or "30 Tage", else as usual. Other words say when to pay in their own way: nobody may put a
+// number in their place.
+std::optional<int> days_to_pay(const std::string& agreed, int usual);
+
+// "Zahlbar innerhalb von 14 Tagen ohne Abzug.", the program's own sentence.
+std::string net_terms(int days);
+// The days that the terms name so, or as people write it: "innerhalb 14 Tagen ohne Abzug".
+std::optional<int> net_days(const std::string& terms);
+
+}
