@@ -75,11 +75,8 @@ std::string owed_by_private_customer(const InvoiceAmongOthers& all)
         || reverse_charge_hint(country_of_buyer(all.invoice)) != reverse_charge_hint("DE")
         || is_small_business(all.invoice) || !leaves_tax_to_customer(all.invoice))
         return {};
-    std::vector<std::string> his;
-    for (Place place = 0; place < all.rows.size(); ++place)
-        if (const auto& row = all.rows[place];
-            is_issued(row.status) && all.chains.stands(place) && !is_refund(row) && all.is_same_customer(row))
-            his.push_back(row.id);
+    const auto his = all.last_to_customer(
+        [&](Place place) { return all.chains.stands(place) && !is_refund(all.rows[place]); });
     bool has_owed = false;
     read_documents(all.repository, DocumentType::INVOICE, his,
         [&](const std::string&, const Json& other) { has_owed = has_owed || leaves_tax_to_customer(other); });
