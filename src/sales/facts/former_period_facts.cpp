@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <map>
 #include <set>
 
 namespace orvedo::sales {
@@ -22,61 +21,22 @@ namespace {
 using Words = std::set<std::string>;
 
 // The expressions find small and large letters, but no "Ä" for an "ä".
-constexpr const char* MONTHS[] = {"jan(?:uar|uary)?|jänner", "feb(?:ruar|ruary|er)?",
-    "m(?:ä|Ä)rz?|mrz|mar(?:ch)?", "apr(?:il)?", "mai|may", "jun[ie]?", "jul[iy]?", "aug(?:ust)?",
-    "sept?(?:ember)?", "o[kc]t(?:ober)?", "nov(?:ember)?", "de[zc](?:ember)?"};
+constexpr const char* MONTHS[]
+    = {"jan(?:uar|uary)?", "feb(?:ruar|ruary)?", "m(?:ä|Ä)rz|mar(?:ch)?", "apr(?:il)?", "mai|may", "jun[ie]?",
+        "jul[iy]?", "aug(?:ust)?", "sept?(?:ember)?", "o[kc]t(?:ober)?", "nov(?:ember)?", "de[zc](?:ember)?"};
 
-struct Unit {
-    const char* name;
-    int months; // a week has none
-};
-constexpr Unit UNITS[] = {{"week", 0}, {"month", 1}, {"quarter", 3}, {"year", 12}};
-
-bool is_same(Date one, Date other, const Unit& unit)
-{
-    return series_period_key(to_iso(one), unit.name) == series_period_key(to_iso(other), unit.name);
-}
-
-Date moved(Date day, const Unit& unit, int count)
-{
-    return unit.months == 0 ? add_days(day, 7 * count)
-                            : day.year() / day.month() / 1 + std::chrono::months(unit.months * count);
-}
-
-// "KW 4"; "Januar 2027", "01/27" or "31.01.2027"; "1. Quartal 2027"; "2027".
-std::string words_for(Date day, const Unit& unit)
-{
-    const int year = int(day.year());
-    const auto month = unsigned(day.month());
-    if (unit.months == 0)
-        return fmt::format(
-            R"(kw 0?{0}|{0}\. ?kw)", std::stoi(series_period_key(to_iso(day), unit.name).substr(6)));
-    if (unit.months == 1)
-        return fmt::format(R"((?:{0})[./ ]*{2}|0?{1}[./]{2}|{1:02}/{3:02}|\d\d?\.0?{1}\.{3:02})",
-            MONTHS[month - 1], month, year, year % 100);
-    return unit.months == 3
-        ? fmt::format("(?:q{0}|{0}\\. ?quartal|{0}(?:st|nd|rd|th) quarter)[/ ]*{1}", (month + 2) / 3, year)
-        : std::to_string(year);
-}
-
-// How texts name the time around the first invoice of a series, as far as the next one is for another: some
-// bill in advance, others afterwards.
-std::vector<std::string> words_for_past(Date first, Date next, const std::string& interval)
+// "Januar 2027", "Jan. 2027", "01/2027" and "31.01.2027", and the months beside it: some bill in advance,
+// others afterwards. A day after "vom" or "seit" is fixed, and so is the beginning of a longer time.
+std::regex form_around(Date day)
 {
     std::vector<std::string> words;
-    for (const auto& unit : UNITS)
-        if (!is_same(first, next, unit) && (unit.months < 12 || interval == unit.name))
-            for (const int count : {-1, 0, 1})
-                words.push_back(words_for(moved(first, unit, count), unit));
-    return words;
-}
-
-// A day after "vom" or "seit" is fixed, and so is the beginning of a longer time.
-std::regex form_of(const std::vector<std::string>& words)
-{
-    return std::regex(
-        R"(((?:\b(?:vom|seit|ab|since|from|nr\.?)|stand:?|beginn:?) |\b[a-z]{1,3}-)?(?:\d\d?\. ?){0,2}\b(?:)"
-            + join(words, "|") + R"()\b(?!-\d| ?(?:-|–|bis)[^,;]{0,14}20\d\d))",
+    for (const int count : {-1, 0, 1}) {
+        const auto month = day.year() / day.month() / 1 + std::chrono::months(count);
+        words.push_back(fmt::format(R"((?:{0})[. ]*{2}|0?{1}[./]{2})", MONTHS[unsigned(month.month()) - 1],
+            unsigned(month.month()), int(month.year())));
+    }
+    return std::regex(R"(((?:\b(?:vom|seit|ab|since|from)|stand:?|beginn:?) |-)?(?:\d\d?\.){0,1}\b(?:)"
+            + join(words, "|") + R"()\b(?! ?(?:-|–|bis)))",
         std::regex::icase);
 }
 
@@ -105,35 +65,22 @@ Words find_words(const Json& invoice, const std::regex& form)
     return found;
 }
 
-// Of the time when the series began, and not of its own.
-Words find_former_words(const Json& first, const Json& next, const std::string& interval)
+// Those of the time when the series began that a later invoice still has.
+Words find_former_words(const Json& first, const Json& next)
 {
-    const auto from = parse_date(document_date(first)), to = parse_date(document_date(next));
-    const auto words = from && to ? words_for_past(*from, *to, interval) : std::vector<std::string>();
-    if (words.empty())
+    const auto began = parse_date(document_date(first)), day = parse_date(document_date(next));
+    if (!began || !day || (began->year() == day->year() && began->month() == day->month()))
         return {};
-    const auto form = form_of(words);
+    const auto form = form_around(*began);
     Words both;
     std::ranges::set_intersection(
         find_words(first, form), find_words(next, form), std::inserter(both, both.end()));
     return both;
 }
 
-std::vector<ArchiveRow> last_two_issued(
-    const InvoiceAmongOthers& all, const std::vector<DraftedInvoice>& drafted, const std::string& marked)
-{
-    std::vector<ArchiveRow> issued;
-    for (const auto& each : drafted)
-        if (const auto place = all.find(all.issued, each.id); place && each.marked == marked)
-            issued.push_back(all.rows[*place]);
-    std::ranges::sort(issued, std::greater(), &ArchiveRow::date);
-    issued.resize(std::min<size_t>(issued.size(), 2));
-    return issued;
 }
 
-}
-
-// Each draft of a series has the texts of its first invoice. What stands in the last two as well is meant so.
+// Each draft of a series has the texts of its first invoice. What the last one was issued with is meant so.
 Facts former_period_facts(const InvoiceAmongOthers& all)
 {
     auto db = database::open_connection(all.repository.db_path(), database::Access::read);
@@ -142,15 +89,18 @@ Facts former_period_facts(const InvoiceAmongOthers& all)
     const auto first = own == drafted.end()
         ? std::nullopt
         : all.repository.load_document(DocumentType::INVOICE, own->marked);
-    auto words = first ? find_former_words(*first, all.invoice, own->interval_unit) : Words();
+    auto words = first ? find_former_words(*first, all.invoice) : Words();
     if (words.empty())
         return {};
-    std::map<std::string, int> left;
-    for (const auto& row : last_two_issued(all, drafted, own->marked))
-        if (const auto before = all.repository.load_document(DocumentType::INVOICE, row.id))
-            for (const auto& word : find_former_words(*first, *before, own->interval_unit))
-                ++left[word];
-    std::erase_if(words, [&](const std::string& word) { return left[word] == 2; });
+    const ArchiveRow* last = nullptr;
+    for (const auto& each : drafted)
+        if (const auto place = all.find(all.issued, each.id); place && each.marked == own->marked)
+            if (const auto& row = all.rows[*place]; !last || row.date > last->date)
+                last = &row;
+    if (const auto before
+        = last ? all.repository.load_document(DocumentType::INVOICE, last->id) : std::nullopt)
+        for (const auto& meant : find_former_words(*first, *before))
+            words.erase(meant);
     return words.empty()
         ? Facts()
         : Facts{

@@ -29,11 +29,11 @@ protected:
         auto document = test::snapshot_of(form, parties_);
         repository_.save_document_snapshot(document, {.based_on = ""});
     }
-    void begin(const EditorForm& first, const char* interval = "month")
+    void begin(const EditorForm& first)
     {
         save(first);
         series_id_ = series_.upsert_series_template({{"source_doc_id", first.doc_number},
-            {"start_date", first.doc_date}, {"interval_unit", interval}});
+            {"start_date", first.doc_date}, {"interval_unit", "month"}});
     }
     std::string facts_of_draft(const EditorForm& form)
     {
@@ -54,41 +54,33 @@ protected:
 TEST_F(FormerPeriod, IsNamedWhereADraftOfTheSeriesStillSpeaksOfIt)
 {
     const struct {
-        const char* interval;
         const char* first;
         const char* next;
         const char* text;
         const char* named; // empty: it may stay
     } cases[] = {
-        {"month", "2027-01-31", "2027-02-28", "Wartung Januar 2027", "Januar 2027"},
-        {"month", "2027-02-03", "2027-03-03", "Wartung Januar 2027", "Januar 2027"}, // billed afterwards
-        {"month", "2027-02-25", "2027-03-25", "Miete MÄRZ 2027", "MÄRZ 2027"}, // in advance
-        {"month", "2026-12-31", "2027-01-31", "Wartung Dez. 2026", "Dez. 2026"},
-        {"month", "2027-01-31", "2027-02-28", "Miete 01/2027", "01/2027"},
-        {"month", "2027-01-31", "2027-02-28", "Miete 1/27, 2 Zimmer", ""},
-        {"month", "2027-01-31", "2027-02-28", "Vom 01.01.2027 bis 31.01.2027", "31.01.2027"},
-        {"month", "2027-01-31", "2027-02-28", "Leistungszeitraum 01.01.–31.01.27", "31.01.27"},
-        {"month", "2027-01-31", "2027-02-28", "Cleaning in January 2027", "January 2027"},
-        {"month", "2027-01-31", "2027-02-28", "Wartung laut Vertrag vom Januar 2020", ""},
-        {"month", "2027-01-31", "2027-02-28", "Wartung laut Vertrag vom 15.01.2027", ""},
-        {"month", "2027-01-31", "2027-02-28", "Rate, Vertragsbeginn 01.01.2027, Preisstand 12/2026", ""},
-        {"month", "2027-01-31", "2027-02-28", "Rate, Vertrag 01.01.2027 – 31.12.2027", ""},
-        {"month", "2027-01-31", "2027-02-28", "Winterdienst Januar 2027 bis März 2028", ""},
-        {"month", "2027-01-31", "2027-02-28", "Auftrag AB-01/2027, Tarif 2027, 1. Quartal 2027", ""},
-        {"month", "2027-01-31", "2027-04-30", "Wartung 1. Quartal 2027", "1. Quartal 2027"},
-        {"quarter", "2027-04-05", "2027-07-05", "Pflege Januar bis März 2027", "März 2027"},
-        {"quarter", "2027-04-05", "2027-07-05", "Pflege Q1/2027", "Q1/2027"},
-        {"week", "2027-01-25", "2027-02-01", "Reinigung KW 4", "KW 4"},
-        {"week", "2027-01-18", "2027-01-25", "Reinigung Januar 2027", ""},
-        {"year", "2026-03-01", "2027-03-01", "Wartung 2026", "2026"},
-        {"year", "2026-03-01", "2027-03-01", "Wartung laut Angebot AN-2026-0012 vom 03.02.2026", ""},
-        {"year", "2026-03-01", "2027-03-01", "Wartung jeden März", ""},
+        {"2027-01-31", "2027-02-28", "Wartung Januar 2027", "Januar 2027"},
+        {"2027-02-03", "2027-03-03", "Wartung Januar 2027", "Januar 2027"}, // billed afterwards
+        {"2027-02-25", "2027-03-25", "Miete MÄRZ 2027", "MÄRZ 2027"}, // in advance
+        {"2026-12-31", "2027-01-31", "Wartung Dez. 2026", "Dez. 2026"},
+        {"2027-01-31", "2027-02-28", "Miete 01/2027", "01/2027"},
+        {"2027-01-31", "2027-02-28", "Vom 01.01.2027 bis 31.01.2027", "31.01.2027"},
+        {"2027-04-05", "2027-07-05", "Pflege Januar bis März 2027", "März 2027"},
+        {"2027-01-31", "2027-02-28", "Cleaning in January 2027", "January 2027"},
+        {"2027-01-31", "2027-02-28", "Wartung laut Vertrag vom Januar 2020", ""},
+        {"2027-01-31", "2027-02-28", "Wartung laut Vertrag vom 15.01.2027", ""},
+        {"2027-01-31", "2027-02-28", "Rate, Vertragsbeginn 01.01.2027, Preisstand 12/2026", ""},
+        {"2027-01-31", "2027-02-28", "Rate, Vertrag 01.01.2027 – 31.12.2027", ""},
+        {"2027-01-31", "2027-02-28", "Winterdienst Januar 2027 bis März 2028", ""},
+        {"2027-01-31", "2027-02-28", "Auftrag AB-01/2027, Tarif 2027", ""},
+        {"2027-01-18", "2027-01-25", "Reinigung Januar 2027", ""},
+        {"2026-03-01", "2027-03-01", "Wartung jeden März", ""},
     };
     int count = 0;
-    for (const auto& [interval, first, next, text, named] : cases) {
+    for (const auto& [first, next, text, named] : cases) {
         const auto number = fmt::format("RE-{}", ++count);
         parties_.buyer.customer_number = fmt::format("K-{}", count);
-        begin(invoice(number, first, text), interval);
+        begin(invoice(number, first, text));
         const auto facts = facts_of_draft(invoice(number + "-01", next, text));
         const auto told = fmt::format("steht noch „{}“, wie in {},", named, number);
         EXPECT_EQ(facts.find(*named ? told : "steht noch") != facts.npos, *named != 0) << text << "\n"
@@ -105,8 +97,7 @@ TEST_F(FormerPeriod, IsNamedUntilItIsChangedOrMeantSo)
         const char* named;
     } drafts[] = {
         {"2027-02-28", "Wartung Februar 2027\nVertrag 12/2026", "steht noch „12/2026“, wie"},
-        {"2027-03-31", "Wartung Januar 2027\nVertrag 12/2026", "steht noch „12/2026“, „Januar 2027“, wie"},
-        {"2027-04-30", "Wartung Januar 2027\nVertrag 12/2026", "steht noch „Januar 2027“, wie"},
+        {"2027-03-31", "Wartung Januar 2027\nVertrag 12/2026", "steht noch „Januar 2027“, wie"},
     };
     for (const auto& [day, text, named] : drafts) {
         const auto number = fmt::format("RE-1-{}", day);
