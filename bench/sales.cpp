@@ -3,6 +3,7 @@
 #include "foundation/hash.h"
 #include "foundation/paths.h"
 #include "platform/memory.h"
+#include "sales/facts/issuing_facts.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
 #include "sales/form/form_rules.h"
@@ -161,5 +162,15 @@ void list_archive(benchmark::State& state)
         benchmark::DoNotOptimize(repository.list_invoices_for_archive());
 }
 BENCHMARK(list_archive)->Unit(benchmark::kMillisecond);
+
+// A counter sells the same to nobody in particular.
+void ask_before_final(benchmark::State& state)
+{
+    const auto& repository = full_repository();
+    const auto draft = invoice("RE-neu", 50);
+    for (auto _ : state)
+        benchmark::DoNotOptimize(facts_before_issuing(repository, draft));
+}
+BENCHMARK(ask_before_final)->Unit(benchmark::kMillisecond);
 
 }

@@ -18,6 +18,15 @@ bool is_upper(char letter)
     return letter >= 'A' && letter <= 'Z';
 }
 
+// ISO 7064: digits and capitals as one number, the check digits at its end.
+bool have_right_check_digits(std::string_view letters)
+{
+    int rest = 0;
+    for (const char letter : letters)
+        rest = is_digit(letter) ? (rest * 10 + letter - '0') % 97 : (rest * 100 + letter - 'A' + 10) % 97;
+    return rest == 1;
+}
+
 bool is_ascii(std::string_view text)
 {
     return std::ranges::all_of(text, [](char byte) { return static_cast<signed char>(byte) >= 0; });
@@ -96,20 +105,19 @@ bool looks_like_iban(std::string_view text)
 
 bool is_iban(std::string_view text)
 {
-    if (!looks_like_iban(text))
-        return false;
-    int rest = 0;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const char letter = text[(i + 4) % text.size()];
-        rest = is_digit(letter) ? (rest * 10 + letter - '0') % 97 : (rest * 100 + letter - 'A' + 10) % 97;
-    }
-    return rest == 1;
+    return looks_like_iban(text)
+        && have_right_check_digits(std::string(text.substr(4)).append(text.substr(0, 4)));
 }
 
 bool looks_like_leitweg_id(const std::string& text)
 {
     static const std::regex FORM("[0-9]{2,12}(-[A-Z0-9]{1,30})?-[0-9]{2}");
     return matches(text, FORM);
+}
+
+bool is_checked_leitweg_id(const std::string& text)
+{
+    return looks_like_leitweg_id(text) && have_right_check_digits(replace_all(text, "-", ""));
 }
 
 }

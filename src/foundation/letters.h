@@ -36,7 +36,9 @@ std::string compact(std::string_view text);
 // Of compact text: two letters, two digits, letters and digits. The second also checks the digits.
 bool looks_like_iban(std::string_view text);
 bool is_iban(std::string_view text);
-// Of compact text, too: rough address, fine address, check digits, as in "04011000-12345-34".
+// Of compact text, too: rough address, fine address, check digits, as in "04011000-12345-34". An order number
+// such as "2027-04" looks like one as well; the second also checks the digits.
 bool looks_like_leitweg_id(const std::string& text);
+bool is_checked_leitweg_id(const std::string& text);
 
 }

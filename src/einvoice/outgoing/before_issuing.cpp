@@ -53,10 +53,13 @@ InstalledRules installed_rules()
     return rules;
 }
 
-bool has_leitweg_id(const Json& buyer)
+// The customer's own, or one that was typed into this invoice alone.
+bool has_leitweg_id(const Json& invoice)
 {
+    const auto& buyer = object_at(invoice, "buyer");
     return sales::is_leitweg_id(text_at(buyer, "global_id"), text_at(buyer, "global_id_scheme"))
-        || sales::is_leitweg_id(text_at(buyer, "endpoint_id"), text_at(buyer, "endpoint_scheme"));
+        || sales::is_leitweg_id(text_at(buyer, "endpoint_id"), text_at(buyer, "endpoint_scheme"))
+        || is_checked_leitweg_id(compact(text_at(invoice, "reference.buyer_reference")));
 }
 
 bool has_other_address(const Json& buyer)
@@ -95,9 +98,10 @@ bool got_einvoice_before(const sales::SalesRepository& repository, const Json& b
 }
 
 bool expects_einvoice(
-    const sales::SalesRepository& repository, const Json& buyer, const InstalledRules& rules)
+    const sales::SalesRepository& repository, const Json& invoice, const InstalledRules& rules)
 {
-    return has_leitweg_id(buyer)
+    const auto& buyer = object_at(invoice, "buyer");
+    return has_leitweg_id(invoice)
         || ((rules.xrechnung || rules.zugferd)
             && (has_other_address(buyer) || is_german_business(buyer)
                 || got_einvoice_before(repository, buyer)));
@@ -125,11 +129,10 @@ std::string without_digits(std::string name)
 // The portals of authorities take the XML alone. Who leaves the same file outside each month knows it.
 std::string files_left_outside(const sales::SalesRepository& repository, const Json& invoice)
 {
-    const auto& buyer = object_at(invoice, "buyer");
     auto files = files_beside(invoice);
-    if (files.empty() || !has_leitweg_id(buyer))
+    if (files.empty() || !has_leitweg_id(invoice))
         return {};
-    auto rows = invoices_to(repository, buyer);
+    auto rows = invoices_to(repository, object_at(invoice, "buyer"));
     std::erase_if(rows, [](const sales::ArchiveRow& row) { return !sales::is_issued(row.status); });
     const auto last = std::ranges::max_element(rows, {}, &sales::ArchiveRow::date);
     if (last != rows.end())
@@ -149,7 +152,7 @@ std::string files_left_outside(const sales::SalesRepository& repository, const J
 std::string einvoice_fact_before_issuing(const sales::SalesRepository& repository, const Json& invoice)
 {
     const auto rules = installed_rules();
-    if (!expects_einvoice(repository, object_at(invoice, "buyer"), rules))
+    if (!expects_einvoice(repository, invoice, rules))
         return {};
     // XRechnung is stricter and needs no installed rules.
     const bool only_zugferd = rules.zugferd && !rules.xrechnung;

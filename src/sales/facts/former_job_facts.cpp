@@ -41,12 +41,10 @@ std::array<TypedForJob, 3> typed_for_job(const Json& invoice)
 // Whoever has asked for a down payment goes on with that job.
 std::vector<std::string> bills_of_customer(const InvoiceAmongOthers& all)
 {
-    std::vector<std::string> ids;
-    for (Place place = 0; place < all.rows.size(); ++place)
-        if (const auto& row = all.rows[place]; is_issued(row.status) && all.is_same_customer(row)
-            && row.variant != "DOWN_PAYMENT" && all.chains.chain_of(place) == place && all.sum_of(place) > 0)
-            ids.push_back(row.id);
-    return ids;
+    return all.last_to_customer([&](Place place) {
+        return all.rows[place].variant != "DOWN_PAYMENT" && all.chains.chain_of(place) == place
+            && all.sum_of(place) > 0;
+    });
 }
 
 }

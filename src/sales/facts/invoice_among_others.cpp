@@ -187,6 +187,16 @@ std::vector<Place> InvoiceAmongOthers::of_same_order(
     return found;
 }
 
+std::vector<std::string> InvoiceAmongOthers::last_to_customer(const std::function<bool(Place)>& fits) const
+{
+    constexpr size_t MOST = 300;
+    std::vector<std::string> ids;
+    for (Place place = 0; place < rows.size() && ids.size() < MOST; ++place) // the newest first
+        if (const auto& row = rows[place]; is_issued(row.status) && fits(place) && is_same_customer(row))
+            ids.push_back(row.id);
+    return ids;
+}
+
 bool InvoiceAmongOthers::is_of_same_draft(const ArchiveRow& row) const
 {
     return row.created_at == own.created_at && own.number.starts_with(row.number + "-");

@@ -71,6 +71,10 @@ struct InvoiceAmongOthers {
     std::vector<Place> of_same_order(
         const std::function<bool(Place)>& fits, JobRule belongs = is_same_order) const;
 
+    // Ids of the last issued invoices to the same customer that fit. A counter sells to nobody in particular:
+    // thousands of them tell no more.
+    std::vector<std::string> last_to_customer(const std::function<bool(Place)>& fits) const;
+
     // What a checkout brings home of a draft that the firm has issued meanwhile lies beside it as "RE-7-2".
     bool is_of_same_draft(const ArchiveRow& row) const;
     bool is_same_customer(const ArchiveRow& row) const;

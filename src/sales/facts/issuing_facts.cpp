@@ -19,6 +19,7 @@ constexpr Facts (*IN_ORDER[])(const InvoiceAmongOthers&) = {
     order_facts,
     twin_facts,
     former_job_facts,
+    former_period_facts,
     deduction_facts,
     down_payment_facts,
     forgotten_payment_facts,

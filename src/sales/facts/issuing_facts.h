@@ -30,6 +30,7 @@ Facts company_facts(const InvoiceAmongOthers& all); // who has written that one
 Facts order_facts(const InvoiceAmongOthers& all); // what is billed already of its order
 Facts twin_facts(const InvoiceAmongOthers& all); // another one for the same work
 Facts former_job_facts(const InvoiceAmongOthers& all); // what a copy has brought along
+Facts former_period_facts(const InvoiceAmongOthers& all); // the month that its series has brought along
 Facts deduction_facts(const InvoiceAmongOthers& all); // what it should not deduct
 Facts down_payment_facts(const InvoiceAmongOthers& all); // of which it deducts too much or too little
 Facts forgotten_payment_facts(const InvoiceAmongOthers& all); // what it should deduct

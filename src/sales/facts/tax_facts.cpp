@@ -2,6 +2,7 @@
 #include "foundation/text.h"
 #include "parties/countries.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/stored_number.h"
 #include "sales/document/tax_hints.h"
 #include "sales/facts/invoice_among_others.h"
 #include "sales/facts/issuing_facts.h"
@@ -10,6 +11,7 @@
 #include "sales/worth/preceding.h"
 
 #include <algorithm>
+#include <array>
 #include <fmt/format.h>
 
 namespace orvedo::sales {
@@ -75,11 +77,8 @@ std::string owed_by_private_customer(const InvoiceAmongOthers& all)
         || reverse_charge_hint(country_of_buyer(all.invoice)) != reverse_charge_hint("DE")
         || is_small_business(all.invoice) || !leaves_tax_to_customer(all.invoice))
         return {};
-    std::vector<std::string> his;
-    for (Place place = 0; place < all.rows.size(); ++place)
-        if (const auto& row = all.rows[place];
-            is_issued(row.status) && all.chains.stands(place) && !is_refund(row) && all.is_same_customer(row))
-            his.push_back(row.id);
+    const auto his = all.last_to_customer(
+        [&](Place place) { return all.chains.stands(place) && !is_refund(all.rows[place]); });
     bool has_owed = false;
     read_documents(all.repository, DocumentType::INVOICE, his,
         [&](const std::string&, const Json& other) { has_owed = has_owed || leaves_tax_to_customer(other); });
@@ -89,6 +88,49 @@ std::string owed_by_private_customer(const InvoiceAmongOthers& all)
            "Firmen, und zu ihm ist weder USt-IdNr. noch Steuernummer gespeichert. Ist er eine Privatperson, "
            "wählen Sie bitte im Dokumenteditor in den Details der Position die „VAT-Kategorie“ S und danach "
            "den Steuersatz: Sonst schuldet die eigene Firma die Steuer.";
+}
+
+bool is_postage(const Json& charge)
+{
+    const auto reason = to_lower(first_text(charge, {"reason", "reason_text"}));
+    return std::ranges::any_of(std::array{"versand", "porto", "fracht", "verpackung", "shipping"},
+        [&](const char* word) { return reason.find(word) != std::string::npos; });
+}
+
+// A discount is taxed as what it makes cheaper, and postage as the goods. Other surcharges may be sales of
+// their own, such as the service with food, though hardly beside goods that a firm gets without tax. What is
+// untaxed for everybody is no part of the sale: a voucher, a tax on visitors.
+std::string taxed_unlike_positions(const Json& invoice)
+{
+    const auto& lines = list_at(invoice, "lines");
+    const auto is_untaxed_for_firm = [&](const Json& item) {
+        const auto category = vat_category_of(item, invoice);
+        return !is_taxed(item) && (recipient_owes_tax(category) || category == "K" || category == "G");
+    };
+    const auto has_rate_of = [&](const Json& item) {
+        const auto rate = [](const Json& each) {
+            return first_number(each, {"tax_rate", "vat_rate", "vatrate"});
+        };
+        return std::ranges::count(lines, rate(item), rate) > 0;
+    };
+    std::vector<std::string> names;
+    const auto check = [&](const Json& item, bool is_part_of_sale, const char* name) {
+        const bool may_differ = is_taxed(item)
+            ? !is_part_of_sale && !std::ranges::all_of(lines, is_untaxed_for_firm)
+            : !is_untaxed_for_firm(item);
+        if (!may_differ && !lines.empty() && !has_rate_of(item))
+            names.push_back(fmt::format("„{}“", text_or(first_text(item, {"reason", "reason_text"}), name)));
+    };
+    for (const auto& discount : list_at(invoice, "allowances"))
+        check(discount, true, "Rabatt");
+    for (const auto& charge : list_at(invoice, "charges"))
+        check(charge, is_postage(charge), "Zuschlag");
+    return names.empty()
+        ? std::string()
+        : fmt::format(
+            "Anders besteuert als die Positionen: {}. Wählen Sie dafür bitte im Dokumenteditor unter "
+            "„Rabatte/Zuschläge“ dieselbe „MwSt“ wie bei ihnen.",
+            join(names, ", "));
 }
 
 // Whoever gives back tax that he never charged loses it.
@@ -114,7 +156,9 @@ Facts tax_facts(const InvoiceAmongOthers& all)
 {
     Facts facts{taxed_beside_reverse_charge(all.invoice), credited_without_charge(all)};
     if (!is_refund(all.own)) // it is taxed as that one was
-        facts.insert(facts.end(), {taxed_for_firm_abroad(all.invoice), owed_by_private_customer(all)});
+        facts.insert(facts.end(),
+            {taxed_for_firm_abroad(all.invoice), owed_by_private_customer(all),
+                taxed_unlike_positions(all.invoice)});
     return facts;
 }
 

@@ -81,13 +81,12 @@ std::string of_same_words(const InvoiceAmongOthers& all)
     if (all.names_another() || may_be_alike(all))
         return {};
     const auto& own = all.own;
-    std::vector<std::string> ids;
-    for (Place place = 0; place < all.rows.size(); ++place)
-        if (const auto& row = all.rows[place]; is_issued(row.status) && row.gross == own.gross
-            && row.variant == own.variant && all.is_same_customer(row) && all.chains.chain_of(place) == place
+    const auto ids = all.last_to_customer([&](Place place) {
+        const auto& row = all.rows[place];
+        return row.gross == own.gross && row.variant == own.variant && all.chains.chain_of(place) == place
             && all.sum_of(place) == signed_cents(row, row.gross)
-            && (row.date != own.date || row.due_date == own.due_date)) // else they are instalments
-            ids.push_back(row.id);
+            && (row.date != own.date || row.due_date == own.due_date); // else they are instalments
+    });
     const auto work = work_of(all.invoice), order = order_of(all.invoice);
     std::set<std::string> billed;
     std::string twin;

@@ -3,6 +3,7 @@
 #include "database/failure_text.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/numbers.h"
 #include "foundation/settings/named_settings.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -164,11 +165,11 @@ private:
     // The invoice with which the series began may have been corrected or cancelled since.
     Json standing_invoice(const Json& source)
     {
-        const auto rows = repository_.list_invoices_for_archive_strict();
+        const auto& rows = rows_ = repository_.list_invoices_for_archive_strict();
+        const auto& chains = chains_ = read_invoice_chains(rows);
         const auto own = std::ranges::find(rows, snapshot_primary_id(source), &ArchiveRow::id);
         if (own == rows.end())
             return source;
-        const auto chains = read_invoice_chains(rows);
         const auto place = chains.standing(static_cast<size_t>(own - rows.begin()));
         if (chains.invoices[place].is_cancelled)
             throw InvalidDocument(fmt::format(
@@ -209,19 +210,42 @@ private:
         all_.audit_series_run(id_, run_id, run);
         const bool opens = is_missing(series, "auto_open") || flag_at(series, "auto_open");
         return {.outcome = Outcome::created,
-            .message = fmt::format("Serienentwurf {} erstellt{}. Nächster Schritt: {}{}", receipt.doc_id,
+            .message = fmt::format("Serienentwurf {} erstellt{}. Nächster Schritt: {}{}{}", receipt.doc_id,
                 correction_.empty() ? "" : " wie die Korrekturrechnung " + correction_, next_step(series),
-                reminder_of_files(draft)),
+                reminder_of_last_sum(draft), reminder_of_files(draft)),
             .doc_type = type,
             .doc_id = receipt.doc_id,
             .wants_opening = opens,
             .doubts = join(doubts_, "\n\n")};
     }
 
+    // Who raises the price in one draft finds the former one in the next. A draft that nobody has touched yet
+    // says nothing about the ones before it.
+    std::string reminder_of_last_sum(const Json& draft) const
+    {
+        const auto sum = number_at(draft, "amounts.total_gross");
+        for (const Json& run : all_.list_series_runs(id_, ALL_RUNS)) {
+            const auto drafted = std::ranges::find(rows_, text_at(run, "created_doc_id"), &ArchiveRow::id);
+            if (drafted == rows_.end())
+                continue;
+            const auto place = chains_.standing(static_cast<size_t>(drafted - rows_.begin()));
+            const auto& last = rows_[place];
+            if (chains_.invoices[place].is_cancelled || (last.gross == sum && !is_issued(last.status)))
+                continue;
+            return last.gross == sum
+                ? std::string()
+                : fmt::format(". Summe wie in der Vorlage: {} {}, zuletzt: {} {}", format_money(sum),
+                    document_currency(draft), format_money(last.gross), last.currency);
+        }
+        return {};
+    }
+
     SalesRepository& repository_;
     const database::SQLiteStore& store_;
     Series all_;
     long long id_;
+    std::vector<ArchiveRow> rows_; // all invoices, for a series of them
+    InvoiceChains chains_;
     std::vector<std::string> doubts_;
     std::string correction_; // of the template, in whose place it stands
 };

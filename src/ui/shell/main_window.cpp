@@ -42,6 +42,7 @@
 #include <QTimer>
 #include <QUrl>
 #include <QVBoxLayout>
+#include <algorithm>
 #include <mutex>
 
 namespace orvedo::ui {
@@ -372,9 +373,11 @@ void App::notify(const QString& message, Notice level)
     window_log::log_event("APP_NOTIFY_CALL",
         {{"source", "ov_gui.notify.legacy"}, {"level", LEVELS[int(level)]}, {"message_len", message.size()},
             {"window", window_log::window_state(this)}});
+    constexpr int SHORTEST_MS = 2200, LETTER_MS = 40;
+    const auto reading_ms = std::max(SHORTEST_MS, LETTER_MS * int(message.size()));
     for (const auto& [notice, kind] : TOASTS)
         if (notice == level)
-            toast(message, kind, this);
+            toast(message, kind, this, reading_ms);
 }
 
 bool App::confirm_discard_if_needed(const QString& action_name)

@@ -95,6 +95,13 @@ TEST_F(BeforeIssuing, NamesFilesThatAnAuthorityWouldNotGet)
     EXPECT_THAT(fact_with(ID, {false}), HasSubstr("nicht in der E-Rechnung: Aufmaß 03.pdf."));
     EXPECT_EQ(fact_with(ID, {false, true}), "") << "uploaded for it, too";
     EXPECT_EQ(fact_with("", {false}), "");
+    for (const auto& [reference, is_id] : {std::pair("991-33333TEST-33", true), {"2027-04", false}}) {
+        const auto typed = fact([&](auto& form, auto&) {
+            form.buyer_ref = reference;
+            form.attachments_list = {{{"filename", "Aufmaß 03.pdf"}}};
+        });
+        EXPECT_EQ(typed.find("nicht in der E-Rechnung: Aufmaß 03.pdf.") != typed.npos, is_id) << reference;
+    }
 
     auto former = test::snapshot_of(test::simple_invoice(), test::two_parties());
     former["attachments"]["items"] = {{{"filename", "Aufmaß 02.pdf"}}};

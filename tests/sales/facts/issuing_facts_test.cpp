@@ -168,6 +168,42 @@ TEST_F(IssuingFacts, AtHomeOnlyFirmsOweTheTax)
     EXPECT_THAT(facts(drywall("RE-2")), HasSubstr("Ist er eine Privatperson")) << "RE-1 was wrong";
 }
 
+TEST_F(IssuingFacts, PostageAndDiscountsAreTaxedAsThePositions)
+{
+    using Tax = std::pair<double, const char*>;
+    const struct {
+        Tax of_positions;
+        Tax beside;
+        bool fits_discount;
+        bool fits_postage;
+        bool fits_service;
+    } cases[] = {
+        {{19, "S"}, {19, "S"}, true, true, true}, {{0, "K"}, {19, "S"}, false, false, false},
+        {{0, "K"}, {0, "K"}, true, true, true},
+        {{0, "K"}, {0, "AE"}, true, true, true}, // a machine, and putting it up
+        {{19, "S"}, {0, "AE"}, false, false, false},
+        {{7, "S"}, {19, "S"}, false, false, true}, // food, and its service
+        {{0, "E"}, {19, "S"}, false, false, true}, // lessons, and their books
+        {{7, "S"}, {0, "O"}, true, true, true}, // a voucher, a tax on visitors
+    };
+    for (const auto& [of_positions, beside, fits_discount, fits_postage, fits_service] : cases)
+        for (const auto& [list, reason, fits] :
+            {std::tuple(&EditorForm::allowances, "Treuerabatt", fits_discount),
+                {&EditorForm::charges, "Versandkosten", fits_postage},
+                {&EditorForm::charges, "Service", fits_service}}) {
+            auto form = invoice("RE-1", 0);
+            form.positions = {test::position("Ware", 1, 100, of_positions.first, of_positions.second)};
+            auto item = test::item("amount", 10, "95", beside.first, beside.second);
+            item["reason"] = reason;
+            form.*list = Json::array({item});
+            EXPECT_EQ(facts(form).find(fmt::format("Anders besteuert als die Positionen: „{}“", reason))
+                    == std::string::npos,
+                fits)
+                << of_positions.first << of_positions.second << " " << beside.first << beside.second
+                << reason;
+        }
+}
+
 TEST_F(IssuingFacts, ACreditGivesNoTaxBackThatWasNeverCharged)
 {
     issue(invoice("RE-1", 1000));

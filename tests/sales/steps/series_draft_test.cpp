@@ -20,6 +20,7 @@ namespace orvedo::sales {
 using Outcome = SeriesDraft::Outcome;
 using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 using testing::SizeIs;
 
 class SeriesDrafting : public testing::Test {
@@ -138,6 +139,25 @@ TEST_F(SeriesDrafting, GoesOnWithWhatStandsOfItsInvoice)
     EXPECT_EQ(cancelled.outcome, Outcome::failed);
     EXPECT_THAT(
         cancelled.message, AllOf(HasSubstr("KR-1 ist storniert"), HasSubstr("Wählen Sie RE-2026-0148 aus")));
+}
+
+TEST_F(SeriesDrafting, TellsThatTheLastOneHadAnotherSum)
+{
+    const auto finish = [&](const std::string& number, double total) {
+        auto paper = *repository_.load_document("INVOICE", number);
+        set_path(paper, "amounts.total_gross", total);
+        set_status(paper, "FINAL");
+        repository_.save_document_snapshot(paper, {{}, text_at(paper, "meta.snapshot_id"), true});
+    };
+    const auto february = draft().doc_id;
+    const auto march = draft(DueCheck::waived);
+    EXPECT_THAT(march.message, Not(HasSubstr("zuletzt")));
+    finish(february, 5000);
+    const auto april = draft(DueCheck::waived);
+    EXPECT_THAT(april.message, HasSubstr("Summe wie in der Vorlage: 4.782,14 EUR, zuletzt: 5.000,00 EUR"))
+        << "nobody has touched March's";
+    finish(april.doc_id, 4782.14);
+    EXPECT_THAT(draft(DueCheck::waived).message, Not(HasSubstr("zuletzt"))) << "the former price again";
 }
 
 TEST_F(SeriesDrafting, NamesACustomerWhoWasDeleted)

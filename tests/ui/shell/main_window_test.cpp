@@ -307,6 +307,14 @@ TEST_F(MainWindow, SaysWhyADocumentDoesNotOpen)
     EXPECT_EQ(message->text(), "Fehler beim Laden: Dokument RE-404 nicht gefunden");
 }
 
+TEST_F(MainWindow, ShowsALongNoticeUntilItIsRead)
+{
+    open();
+    window_->notify(QString(100, 'x'), Notice::info);
+    QTest::qWait(2500);
+    EXPECT_TRUE(window_->findChild<QWidget*>("toast"));
+}
+
 TEST_F(MainWindow, GoesBackToWhereTheUserCameFrom)
 {
     open();
