@@ -2,8 +2,10 @@
 
 #include "einvoice/incoming/incoming_documents.h"
 #include "foundation/json_access.h"
+#include "foundation/text.h"
 #include "ui/contacts/contacts_tab.h"
 #include "ui/contacts/saved_views.h"
+#include "ui/contracts/finance_access.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/lists/document_list_view.h"
@@ -119,6 +121,35 @@ TEST_F(Contacts, ARefusedNumberKeepsWhatWasTyped)
     answer({fill_in({{"number", "K1"}, {"name", "Neu"}}), reads("gehört bereits zu"), escape,
         reads("noch nicht gespeichert")});
     child<QPushButton>(tab_, "new_contact")->findChild<QMenu*>()->actions().front()->trigger();
+}
+
+TEST_F(Contacts, WhoIsTypedOverStaysUnlessItIsHimself)
+{
+    parties::Customers customers(store());
+    const auto open = [&](const char* number) {
+        child<QPushButton>(tab_, "reload")->click();
+        ASSERT_TRUE(QTest::qWaitFor(
+            [&] { return list().select_where([&](const Json& row) { return row["number"] == number; }); }));
+        list().on_double_click({});
+    };
+    const auto numbers = [&] {
+        std::vector<std::string> numbers;
+        for (const auto& customer : customers.find_namesakes("Adler"))
+            numbers.push_back(customer.customer_number + customer.phone);
+        return join(numbers, " ");
+    };
+    const char* QUESTION = "Geöffnet war „Adler“ (K2). Ist „Adler“ (K3) ein weiterer Kontakt";
+    answer({fill_in({{"number", "K3"}, {"phone", "55"}}), reads(QUESTION, "message_cancel"), fill_in({}),
+        reads(QUESTION)});
+    open("K2");
+    EXPECT_EQ(numbers(), "K2 K355") << "the next one of that name";
+    answer({fill_in({{"number", "K4"}, {"phone", "66"}}), reads("ein weiterer Kontakt", "message_no")});
+    open("K3");
+    EXPECT_EQ(numbers(), "K2 K466") << "the same with other data";
+    answer({fill_in({{"number", "K5"}})});
+    open("K4");
+    EXPECT_EQ(numbers(), "K2 K566") << "who was only renumbered";
+    EXPECT_EQ(customers.list_customers().size(), 3u);
 }
 
 TEST_F(Contacts, TheViewIsDeletedThatWasNamed)
