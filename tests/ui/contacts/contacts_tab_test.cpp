@@ -24,6 +24,12 @@ using orvedo::ui::test::child;
 
 namespace {
 
+class Finance final : public QWidget, public FinanceAccess {
+public:
+    using QWidget::QWidget;
+    void open(const FinanceTarget&) override { }
+};
+
 class Contacts : public ui::test::WindowTest {
 protected:
     Contacts()
@@ -100,6 +106,7 @@ protected:
 
     App window_{{
         {"Kontakte", [](AppContext& app, QWidget* parent) { return new ContactsTab(app, parent); }},
+        {"Finanzen", [](AppContext&, QWidget* parent) { return new Finance(parent); }},
     }};
     QWidget& tab_ = *window_.tab_widget("Kontakte");
     ContactsAccess& contacts_ = dynamic_cast<ContactsAccess&>(tab_);
@@ -228,6 +235,30 @@ TEST_F(Contacts, ShowsTheContactThatIsAskedForWhateverTheFilter)
 
     choose("filter_status", "Aktiv");
     EXPECT_TRUE(shows(1));
+}
+
+TEST_F(Contacts, KeepsTheChosenOneOfTwoNamesakesWithoutNumber)
+{
+    for (const char* city : {"Aalen", "Bonn"})
+        parties::Customers(store()).upsert_customer({.name = "Stadtwerke", .city = city});
+    const auto reload = [&](int count) {
+        child<QPushButton>(tab_, "reload")->click();
+        ASSERT_TRUE(shows(count));
+    };
+    const auto shows_bonn = [&] {
+        const auto rows = list().get_selected();
+        return rows.size() == 1 && text_at(rows.front(), "city") == "Bonn";
+    };
+    reload(4);
+    ASSERT_TRUE(list().select_where([](const Json& row) { return text_at(row, "city") == "Bonn"; }));
+    parties::Customers(store()).upsert_customer({.customer_number = "K3", .name = "Zander"});
+    reload(5);
+    EXPECT_TRUE(shows_bonn());
+
+    child<QPushButton>(tab_, "open_items")->click();
+    list().select_by_index(0);
+    EXPECT_TRUE(window_.navigation().go_back());
+    EXPECT_TRUE(QTest::qWaitFor(shows_bonn)) << "back from his open items";
 }
 
 TEST_F(Contacts, EntersANewVendorInItsReceivedDocument)
