@@ -44,7 +44,7 @@ std::vector<std::string> numbers_of_customer(const SalesRepository& repository, 
     return parties::Customers(store).list_numbers(number);
 }
 
-// Who has no number is known by his name, and by those that he had and nobody else has today.
+// Who has no number is known by his name, whatever it is today, and by those that he had and nobody else has.
 std::vector<std::string> names_of_customer(
     const SalesRepository& repository, const Json& invoice, const std::string& name)
 {
@@ -55,10 +55,12 @@ std::vector<std::string> names_of_customer(
         repository.db_path(), {.read_only = true, .shared_mode = repository.shared_mode()});
     const parties::Customers customers(store);
     const auto stored = customers.find_meant_customer(customer_key(load_form(invoice).parties));
-    if (stored && !stored->former.names.empty())
-        for (const auto& former : split(stored->former.names, "\n"))
-            if (customers.find_namesakes(former).empty())
-                names.push_back(fold(former));
+    if (!stored)
+        return names;
+    names.push_back(fold(stored->name));
+    for (const auto& former : split(stored->former.names, "\n"))
+        if (!former.empty() && customers.find_namesakes(former).empty())
+            names.push_back(fold(former));
     return names;
 }
 
