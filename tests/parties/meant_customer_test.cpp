@@ -71,6 +71,20 @@ TEST_F(MeantCustomer, KeepsHisDocumentsWhenHisNumberGoesToAnother)
     EXPECT_EQ(meant(former_otto), "");
 }
 
+TEST_F(MeantCustomer, HandsNothingOnToWhoIsTypedOverHim)
+{
+    for (const char* number : {"", "K-1"}) {
+        auto typed = add({.name = "Otto Berg", .city = "Ulm", .email = "otto@berg.example"});
+        const auto document = document_for(typed);
+        typed.customer_number = number;
+        typed.name = "Uwe Kern";
+        typed.city = "Kiel";
+        typed.email = "uwe@kern.example";
+        customers_.upsert_customer(typed);
+        EXPECT_EQ(meant(document), "") << number;
+    }
+}
+
 TEST_F(MeantCustomer, MayMarryMoveAndChangeHerMailAtOnce)
 {
     auto eva = add({.customer_number = "K-1",
