@@ -343,6 +343,27 @@ TEST_F(IssuingFacts, ADownPaymentOfWhoIsStoredTwiceIsForgottenLikeAnyOther)
     }
 }
 
+TEST_F(IssuingFacts, ADownPaymentFromBeforeANewNameIsForgottenLikeAnyOther)
+{
+    const database::SQLiteStore store(repository_.db_path());
+    parties::Customers customers(store);
+    auto& buyer = parties_.buyer;
+    buyer.customer_number.clear();
+    buyer.id = customers.upsert_customer(buyer);
+    const auto former = buyer;
+    issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
+    const auto last = invoice("SR-1", 9000, "FINAL_INVOICE");
+    buyer.name = "Meier GmbH";
+    EXPECT_EQ(facts(last), "") << "nobody has said that he is the same";
+    customers.upsert_customer(buyer);
+    EXPECT_THAT(facts(last), HasSubstr("AR-1 (1.000,00 EUR)"));
+    buyer.customer_number = "K-1"; // his first
+    customers.upsert_customer(buyer);
+    EXPECT_THAT(facts(last), HasSubstr("AR-1 (1.000,00 EUR)"));
+    customers.upsert_customer({.name = former.name, .city = "Kiel"});
+    EXPECT_EQ(facts(last), "") << "somebody else is called so today";
+}
+
 TEST_F(IssuingFacts, SomebodyElseMayPayForAnOrder)
 {
     auto order = test::snapshot_of(invoice("AB-1", 5000), parties_);
