@@ -1,4 +1,5 @@
 #include "foundation/json_access.h"
+#include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/facts/invoice_among_others.h"
@@ -96,6 +97,33 @@ std::string billed_again(const InvoiceAmongOthers& all, const std::vector<Billed
             all.rows[all.chains.standing(repeated->place)].number);
 }
 
+// Its parts come to the order, and this invoice asks for all of it once more. An order that is billed each
+// month may have its parts in one, too.
+std::string billed_in_parts(
+    const InvoiceAmongOthers& all, const Json& order, const std::vector<BilledPart>& parts)
+{
+    if (parts.size() < 2 || !has_positions_of(all.invoice, order)
+        || !all.deducted_without_number(all.own).empty())
+        return {};
+    auto left = std::llround(number_at(order, "amounts.total_gross") * 100);
+    std::vector<std::string> numbers;
+    for (const auto& part : parts) {
+        left -= all.sum_of(part.place);
+        numbers.push_back(all.rows[all.chains.standing(part.place)].number);
+    }
+    const auto is_of_first_month
+        = [&](const Json& invoice) { return are_of_one_period(invoice, parts.front().invoice, "month"); };
+    const bool comes_each_month = !is_of_first_month(all.invoice)
+        && std::ranges::all_of(parts, is_of_first_month, &BilledPart::invoice);
+    std::ranges::sort(numbers);
+    return comes_each_month || std::abs(left) > std::ssize(parts) // each is rounded
+        ? std::string()
+        : fmt::format("Derselbe Auftrag ist schon in Teilen berechnet: {}. Der Kunde müsste ihn doppelt "
+                      "bezahlen. Abziehen lassen sich die Teile im Dokumenteditor unter „Abschläge“. Ist "
+                      "diese Rechnung überflüssig, löschen Sie bitte den Entwurf.",
+            join(numbers, ", "));
+}
+
 // What a surcharge adds to the order, in cents.
 long long surcharges(const Json& order, long long ordered)
 {
@@ -116,7 +144,9 @@ Facts billed_before(const InvoiceAmongOthers& all, const Json& order)
     const auto is_more = billed > ordered + surcharges(order, ordered) + std::ssize(parts); // each is rounded
     auto facts = positions_asked_twice(order, all.invoice, delivered_parts(all, parts));
     if (facts.empty() && is_more)
-        return {2 * billed > 3 * ordered ? billed_again(all, parts) : std::string()};
+        return {2 * billed > 3 * ordered
+                ? text_or(billed_in_parts(all, order, parts), billed_again(all, parts))
+                : std::string()};
     std::ranges::copy(adjusted_twice(order, all.invoice, invoices), std::back_inserter(facts));
     return facts;
 }

@@ -122,12 +122,17 @@ bool is_same_buyer(const Json& one, const Json& other)
             && parties::is_same_address(first, second) && (!are_numbered || !trimmed(first.address).empty()));
 }
 
-bool repeats(const Json& invoice, const Json& other)
+bool has_positions_of(const Json& invoice, const Json& other)
 {
     const auto& lines = list_at(invoice, "lines");
     const auto repeated
         = std::ranges::count_if(lines, [&](const Json& line) { return contains_line(other, line); });
-    return 2 * repeated > std::ssize(lines)
+    return 2 * repeated > std::ssize(lines);
+}
+
+bool repeats(const Json& invoice, const Json& other)
+{
+    return has_positions_of(invoice, other)
         && trimmed_at(invoice, PERIOD_END) == trimmed_at(other, PERIOD_END)
         && month_of(service_day(invoice)) == month_of(service_day(other));
 }

@@ -27,8 +27,9 @@ std::string order_of(const Json& invoice);
 // have one name, and often one address.
 bool is_same_buyer(const Json& one, const Json& other);
 
-// Most of its positions, for the same time. Extra work has others, and who bills an order by the month or
-// week says for which.
+// Most of its positions. Extra work has others.
+bool has_positions_of(const Json& invoice, const Json& other);
+// For the same time, too: who bills an order by the month or week says for which.
 bool repeats(const Json& invoice, const Json& other);
 
 struct RepeatedPosition {
