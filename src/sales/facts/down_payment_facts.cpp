@@ -48,6 +48,8 @@ std::map<Place, Deducted> deducted_in_books(const InvoiceAmongOthers& all)
     add(own->deducts, &Deducted::entered);
     add(own->credits, &Deducted::entered);
     pay_with_credits(source);
+    if (own->credits.empty()) // down payments alone
+        return {};
     add(own->deducts, &Deducted::taken);
     add(own->credits, &Deducted::taken);
     add(own->credits, &Deducted::credit);

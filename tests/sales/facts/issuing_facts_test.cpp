@@ -624,6 +624,10 @@ TEST_F(IssuingFacts, ACreditNotePaysTheNextInvoiceOnceThoughNoPaymentIsLinked)
     auto correction = naming(next("KR-3", "50"), "RE-3");
     correction.invoice_variant = "CORRECTION_INVOICE";
     EXPECT_EQ(facts(correction), "");
+
+    issue(naming(invoice("GS-2", 100, "CREDIT_NOTE"), "RE-1"));
+    issue(naming(invoice("ST-2", 100, "CANCELLATION_INVOICE"), "GS-2"));
+    EXPECT_THAT(facts(deducting(invoice("RE-4", 500), {{"100", "GS-2"}})), HasSubstr("noch 0,00 EUR zu"));
 }
 
 TEST_F(IssuingFacts, WhatIsArchivedAsPaidIsNotClaimedAgainWithoutAWord)
