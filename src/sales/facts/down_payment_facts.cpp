@@ -28,7 +28,7 @@ struct Deducted {
     long long too_much() const { return entered - taken + open_again; }
 };
 
-// By its chain, as the books will be once this invoice is issued.
+// By chain, as the books will be once this invoice is issued.
 std::map<Place, Deducted> deducted_in_books(const InvoiceAmongOthers& all)
 {
     auto rows = all.rows;
