@@ -97,15 +97,16 @@ std::string billed_again(const InvoiceAmongOthers& all, const std::vector<Billed
             all.rows[all.chains.standing(repeated->place)].number);
 }
 
-// Its parts come to the order, and this invoice asks for all of it once more. An order that is billed each
-// month may have its parts in one, too.
+// Its parts come to the order, a little more or less, and this invoice asks for all of it once more. An order
+// that is billed each month may have its parts in one, too, or other sums each time.
 std::string billed_in_parts(
     const InvoiceAmongOthers& all, const Json& order, const std::vector<BilledPart>& parts)
 {
-    if (parts.size() < 2 || !has_positions_of(all.invoice, order)
-        || !all.deducted_without_number(all.own).empty())
+    const auto ordered = std::llround(number_at(order, "amounts.total_gross") * 100);
+    if (parts.size() < 2 || signed_cents(all.own, all.own.gross) < ordered
+        || !has_positions_of(all.invoice, order) || !all.deducted_without_number(all.own).empty())
         return {};
-    auto left = std::llround(number_at(order, "amounts.total_gross") * 100);
+    auto left = ordered;
     std::vector<std::string> numbers;
     for (const auto& part : parts) {
         left -= all.sum_of(part.place);
@@ -116,7 +117,7 @@ std::string billed_in_parts(
     const bool comes_each_month = !is_of_first_month(all.invoice)
         && std::ranges::all_of(parts, is_of_first_month, &BilledPart::invoice);
     std::ranges::sort(numbers);
-    return comes_each_month || std::abs(left) > std::ssize(parts) // each is rounded
+    return comes_each_month || 10 * std::abs(left) > ordered
         ? std::string()
         : fmt::format("Derselbe Auftrag ist schon in Teilen berechnet: {}. Der Kunde müsste ihn doppelt "
                       "bezahlen. Abziehen lassen sich die Teile im Dokumenteditor unter „Abschläge“. Ist "

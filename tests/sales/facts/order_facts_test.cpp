@@ -205,10 +205,14 @@ TEST_F(Furniture, WhatWasBilledInPartsIsNotBilledAsAWhole)
         {"by quantities", {{1, {{"Stuhl", 2}, {"Tisch", 1}}}, {2, {{"Tisch", 2}, {"Schrank", 4}}}}, 2, whole,
             true},
         {"by rates", {{1, {{"1. Rate", 3}}}, {1, {{"2. Rate", 3}}}, {1, {{"3. Rate", 3}}}}, 1, whole, true},
+        {"as it was measured", {{1, {{"1. Rate", 5}}}, {2, {{"2. Rate", 3.5}}}}, 3, whole, true},
+        {"each month as it is used", {{1, {{"Stunden", 7}}}, {2, {{"Stunden", 8}}}}, 3, whole, false},
         {"extra work", {{1, {{"1. Rate", 5}}}, {2, {{"2. Rate", 4}}}}, 3, {{"Regal", 9}}, false},
         {"each month, once in two parts", {{1, {{"Stuhl", 2}}}, {1, {{"Tisch", 3}, {"Schrank", 4}}}}, 2,
             whole, false},
         {"each month", {{1, whole}, {2, whole}}, 3, whole, false},
+        {"in turns", {{1, {{"Stuhl", 2}, {"Tisch", 3}}}, {2, {{"Schrank", 4}}}}, 3,
+            {{"Stuhl", 2}, {"Tisch", 3}}, false},
     };
     int written = 0;
     for (const auto& [what, parts, month, next, is_named] : cases) {
