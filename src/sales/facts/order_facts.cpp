@@ -98,7 +98,7 @@ std::string billed_again(const InvoiceAmongOthers& all, const std::vector<Billed
 }
 
 // Its parts come to the order, a little more or less, and this invoice asks for all of it once more. An order
-// that is billed each month may have its parts in one, too, or other sums each time.
+// that is billed each month may have its parts within one, too, or other sums each time.
 std::string billed_in_parts(
     const InvoiceAmongOthers& all, const Json& order, const std::vector<BilledPart>& parts)
 {
@@ -112,10 +112,12 @@ std::string billed_in_parts(
         left -= all.sum_of(part.place);
         numbers.push_back(all.rows[all.chains.standing(part.place)].number);
     }
-    const auto is_of_first_month
-        = [&](const Json& invoice) { return are_of_one_period(invoice, parts.front().invoice, "month"); };
-    const bool comes_each_month = !is_of_first_month(all.invoice)
-        && std::ranges::all_of(parts, is_of_first_month, &BilledPart::invoice);
+    const auto is_month_of_all = [&](const Json& invoice) {
+        return std::ranges::all_of(
+            parts, [&](const BilledPart& part) { return are_within_a_month(invoice, part.invoice); });
+    };
+    const bool comes_each_month
+        = !is_month_of_all(all.invoice) && std::ranges::all_of(parts, is_month_of_all, &BilledPart::invoice);
     std::ranges::sort(numbers);
     return comes_each_month || 10 * std::abs(left) > ordered
         ? std::string()

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cmath>
 #include <optional>
 
@@ -173,6 +174,14 @@ bool are_of_one_period(const Json& invoice, const Json& other, const std::string
     return day == others
         || (!day.empty() && !others.empty()
             && series_period_key(day, unit) == series_period_key(others, unit));
+}
+
+bool are_within_a_month(const Json& invoice, const Json& other)
+{
+    constexpr std::chrono::days SHORTEST(28);
+    const auto day = parse_date(service_day(invoice)), others = parse_date(service_day(other));
+    return day && others
+        && std::chrono::abs(std::chrono::sys_days(*day) - std::chrono::sys_days(*others)) < SHORTEST;
 }
 
 bool has_higher_price(const Json& document, const Json& former)

@@ -43,6 +43,8 @@ std::vector<RepeatedPosition> repeated_positions(
 
 // Whether the work of both was done in one "week", "month", "quarter" or "year".
 bool are_of_one_period(const Json& invoice, const Json& other, const std::string& unit);
+// Whichever months of the calendar these are.
+bool are_within_a_month(const Json& invoice, const Json& other);
 
 // The same positions for more money. Two children who learn the same pay the same, or less for the second.
 bool has_higher_price(const Json& document, const Json& former);

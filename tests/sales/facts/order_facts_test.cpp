@@ -196,43 +196,49 @@ TEST_F(Furniture, WhatWasBilledInPartsIsNotBilledAsAWhole)
     const Positions whole{{"Stuhl", 2}, {"Tisch", 3}, {"Schrank", 4}};
     struct {
         const char* what;
-        std::vector<std::pair<int, Positions>> parts; // with their months
-        int month;
+        std::vector<std::pair<const char*, Positions>> parts; // with their days
+        const char* day;
         Positions next;
         bool is_named;
     } const cases[] = {
-        {"by positions", {{1, {{"Stuhl", 2}}}, {2, {{"Tisch", 3}}}, {3, {{"Schrank", 4}}}}, 4, whole, true},
-        {"by quantities", {{1, {{"Stuhl", 2}, {"Tisch", 1}}}, {2, {{"Tisch", 2}, {"Schrank", 4}}}}, 2, whole,
+        {"by positions", {{"01-05", {{"Stuhl", 2}}}, {"02-05", {{"Tisch", 3}}}, {"03-05", {{"Schrank", 4}}}},
+            "04-05", whole, true},
+        {"by quantities",
+            {{"01-05", {{"Stuhl", 2}, {"Tisch", 1}}}, {"02-05", {{"Tisch", 2}, {"Schrank", 4}}}}, "02-05",
+            whole, true},
+        {"by rates", {{"01-05", {{"1. Rate", 3}}}, {"01-05", {{"2. Rate", 3}}}, {"01-05", {{"3. Rate", 3}}}},
+            "01-05", whole, true},
+        {"as it was measured", {{"01-05", {{"1. Rate", 5}}}, {"02-05", {{"2. Rate", 3.5}}}}, "03-05", whole,
             true},
-        {"by rates", {{1, {{"1. Rate", 3}}}, {1, {{"2. Rate", 3}}}, {1, {{"3. Rate", 3}}}}, 1, whole, true},
-        {"as it was measured", {{1, {{"1. Rate", 5}}}, {2, {{"2. Rate", 3.5}}}}, 3, whole, true},
-        {"each month as it is used", {{1, {{"Stunden", 7}}}, {2, {{"Stunden", 8}}}}, 3, whole, false},
-        {"extra work", {{1, {{"1. Rate", 5}}}, {2, {{"2. Rate", 4}}}}, 3, {{"Regal", 9}}, false},
-        {"each month, once in two parts", {{1, {{"Stuhl", 2}}}, {1, {{"Tisch", 3}, {"Schrank", 4}}}}, 2,
+        {"each month as it is used", {{"01-05", {{"Stunden", 7}}}, {"02-05", {{"Stunden", 8}}}}, "03-05",
             whole, false},
-        {"each month", {{1, whole}, {2, whole}}, 3, whole, false},
-        {"in turns", {{1, {{"Stuhl", 2}, {"Tisch", 3}}}, {2, {{"Schrank", 4}}}}, 3,
+        {"each month, once in two parts",
+            {{"01-30", {{"Stuhl", 2}}}, {"02-02", {{"Tisch", 3}, {"Schrank", 4}}}}, "03-01", whole, false},
+        {"each month", {{"01-05", whole}, {"02-05", whole}}, "03-05", whole, false},
+        {"in turns", {{"01-05", {{"Stuhl", 2}, {"Tisch", 3}}}, {"02-05", {{"Schrank", 4}}}}, "03-05",
             {{"Stuhl", 2}, {"Tisch", 3}}, false},
+        {"extra work", {{"01-05", {{"1. Rate", 5}}}, {"02-05", {{"2. Rate", 4}}}}, "03-05", {{"Regal", 9}},
+            false},
     };
     int written = 0;
-    for (const auto& [what, parts, month, next, is_named] : cases) {
+    for (const auto& [what, parts, day, next, is_named] : cases) {
         const auto job = std::to_string(++written);
         const auto order = store(contents(whole), ("AB-" + job).c_str());
-        const auto bill = [&](const std::string& number, int month, const Positions& positions) {
+        const auto bill = [&](const std::string& number, const char* day, const Positions& positions) {
             auto invoice = made_of(order, "INVOICE", number.c_str(), positions);
-            set_path(invoice, "invoice.service_date", fmt::format("2026-{:02}-05", month));
+            set_path(invoice, "invoice.service_date", fmt::format("2026-{}", day));
             return invoice;
         };
         auto deducted = Json::array();
-        for (const auto& [month, positions] : parts) {
+        for (const auto& [day, positions] : parts) {
             const auto number = fmt::format("RE-{}-{}", job, deducted.size() + 1);
-            const auto part = bill(number, month, positions);
+            const auto part = bill(number, day, positions);
             EXPECT_EQ(facts(part), "") << what;
             store(part, number.c_str());
             deducted.push_back({{"invoice_reference", number}, {"amount_tax", 0},
                 {"amount_gross", number_at(part, "amounts.total_gross")}});
         }
-        auto last = bill("SR-" + job, month, next);
+        auto last = bill("SR-" + job, day, next);
         if (!is_named) {
             EXPECT_EQ(facts(last), "") << what;
             continue;
