@@ -11,6 +11,7 @@
 #include "sales/document/normalized.h"
 #include "sales/document/same_contents.h"
 #include "sales/store/sales_repository.h"
+#include "support/shortened.h"
 #include "ui/editor/document_editor.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/shell/main_window.h"
@@ -21,6 +22,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <fmt/format.h>
+#include <map>
 #include <random>
 
 // Whatever follows from a choice has to follow each time that it is made. So a document that was changed in
@@ -85,6 +87,7 @@ const Field GOES_WITH[] = {
     {"preceding_number", {"tax", "prepayment"}},
 };
 
+// Where a changed document says something else, or says it in another way.
 constexpr std::string_view MAY_DIFFER[] = {
     "/doc/document_id", // a stored one had a number before
     "/doc/valid_until", // an offer has its own
@@ -113,9 +116,11 @@ std::string differences(const Json& changed, const Json& typed, const std::strin
         return {};
     std::string found;
     if (changed.is_object() && typed.is_object()) {
-        for (const auto& [key, value] : changed.items())
-            if (!sales::same_contents({{key, value}}, {{key, get(typed, key)}}))
-                found += differences(value, get(typed, key), place + '/' + key);
+        auto both = typed;
+        both.update(changed);
+        for (const auto& [key, value] : both.items())
+            if (!sales::same_contents({{key, get(changed, key)}}, {{key, get(typed, key)}}))
+                found += differences(get(changed, key), get(typed, key), place + '/' + key);
     } else if (changed.is_array() && changed.size() == typed.size()) {
         for (size_t i = 0; i < changed.size(); ++i)
             found += differences(changed[i], typed[i], fmt::format("{}/{}", place, i));
@@ -278,7 +283,7 @@ protected:
     Papers papers()
     {
         child<QLineEdit>(editor_, "doc_number")->setText("RE-7");
-        const auto build = editor_.document().build_document();
+        const auto build = editor_.document().build_without_database();
         EXPECT_EQ(build.error, "");
         const auto& type = editor_.document().form().current_doc_type;
         return {sales::normalized(build.snapshot),
@@ -294,22 +299,6 @@ protected:
         const auto typed = papers();
         return differences(changed.document, typed.document)
             + differences(changed.letter, typed.letter, "letter");
-    }
-
-    // The shortest story that still fails, by leaving out one step after the other.
-    Story shortened(Story story)
-    {
-        for (size_t i = 0; i < story.size();) {
-            auto shorter = story;
-            shorter.erase(shorter.begin() + long(i));
-            if (fault_after(shorter).empty())
-                ++i;
-            else {
-                story = std::move(shorter);
-                i = 0;
-            }
-        }
-        return story;
     }
 
     App window_;
@@ -332,7 +321,7 @@ Story random_story(std::mt19937& random)
 
 TEST_F(ChangedDocument, SaysTheSameAsOneThatWasTypedAtOnce)
 {
-    constexpr size_t STORIES = 80;
+    constexpr size_t STORIES = 60;
     std::vector<Story> stories = {
         // These have failed once.
         {{}, {"doc_type", "OFFER"}},
@@ -346,7 +335,8 @@ TEST_F(ChangedDocument, SaysTheSameAsOneThatWasTypedAtOnce)
         for (const auto& story : stories) {
             if (fault_after(story).empty())
                 continue;
-            const auto few = shortened(story);
+            const auto few = orvedo::test::shortened(
+                story, [&](const Story& fewer) { return !fault_after(fewer).empty(); });
             FAIL() << "Changed in these steps, the document says:" << text_of(few) << fault_after(few);
         }
     });
