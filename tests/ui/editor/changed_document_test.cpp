@@ -109,7 +109,7 @@ std::string text_of(const Story& story)
     return text;
 }
 
-// "/due_date: "2026-01-31", not "2026-02-14"" for each place where they differ.
+// One line for each place where they differ: /due_date: "2026-01-31", not "2026-02-14"
 std::string differences(const Json& changed, const Json& typed, const std::string& place = {})
 {
     if (sales::same_contents(changed, typed) || std::ranges::count(MAY_DIFFER, place) > 0)
