@@ -98,7 +98,14 @@ std::string without_hidden_signs(std::string_view text)
     for (const char32_t letter : to_code_points(text))
         if (!is_hidden(letter) || (is_joiner(letter) && !letters.empty() && letters.back() >= BEYOND_EUROPE))
             letters += letter;
-    return from_code_points(letters);
+    const auto kept = from_code_points(letters);
+    UErrorCode error = U_ZERO_ERROR;
+    const auto* composer = icu::Normalizer2::getNFCInstance(error);
+    if (U_FAILURE(error))
+        return kept;
+    std::string result;
+    composer->normalize(icu::UnicodeString::fromUTF8(kept), error).toUTF8String(result);
+    return result;
 }
 
 std::string compact(std::string_view text)
