@@ -284,23 +284,19 @@ bool names_total(std::string_view text)
     constexpr std::string_view WORDS[]
         = {"saldo", "summe", "kontostand", "opening balance", "closing balance"};
     const auto lower = to_lower(text);
-    return std::ranges::any_of(WORDS, [&](auto word) {
-        const auto found = lower.find(word);
-        return found != std::string::npos && !is_ascii_letter(lower[found + word.size()]); // "Summerer GmbH"
-    });
+    return std::ranges::any_of(WORDS, [&](auto word) { return lower.find(word) != std::string::npos; });
 }
 
-// Balance lines between and below the transactions, which fill the columns in their own way, but have neither
-// name nor status. A customer may write "Summe" too: where the file has no column for his name, it stands in
-// front of his text.
+// Balance lines between and below the transactions, which fill the columns in their own way. A customer may
+// write "Summe", too, and the bank books a "Saldo der Abschlussposten", but these have a name, a status or a
+// day of their value.
 bool is_total(const Row& row)
 {
-    auto text = trimmed(join({row.at(PURPOSE), row.at(BANK_REFERENCE), row.at(BOOKING_TEXT)}, " "));
-    if (!row.places[NAME] && !row.at(VALUE_DATE).empty())
-        text = text.substr(0, text.find(' '));
     const auto is_empty = [&](Column column) { return row.at(column).empty(); };
     return names_total(row.at(BOOKING_DATE))
-        || (std::ranges::all_of(std::array{NAME, IBAN, PAYER, PAYEE, STATUS}, is_empty) && names_total(text));
+        || (std::ranges::all_of(std::array{NAME, IBAN, PAYER, PAYEE, STATUS}, is_empty)
+            && names_total(join({row.at(PURPOSE), row.at(BANK_REFERENCE), row.at(BOOKING_TEXT)}, " "))
+            && iso_date(row.at(VALUE_DATE)).empty());
 }
 
 void set_purpose(StatementEntry& entry, std::string text)

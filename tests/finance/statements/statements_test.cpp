@@ -337,20 +337,20 @@ TEST(BankCsv, ReadsFilesThatNameNobody)
             "\"Buchungstag\";\"Wertstellung (Valuta)\";\"Vorgang\";\"Buchungstext\";\"Umsatz in EUR\";\n"
             "\"offen\";\"--\";\"Karte\";\"Kauf\";\"-5,00\";\n"
             "\"31.01.2026\";\"31.01.2026\";\"Lastschrift\";\"Strom\";\"-40,00\";\n"
-            "\"01.02.2026\";\"01.02.2026\";\"Gutschrift\";\"Summerer Restsumme\";\"119,00\";\n\n"
+            "\"01.02.2026\";\"01.02.2026\";\"Gutschrift\";\"Kunde Restsumme\";\"119,00\";\n\n"
             "\"Alter Kontostand\";\"50,00 EUR\";\n"},
         {"payment service",
             "Type,Product,Started Date,Completed Date,Description,Amount,Fee,Currency,State,Balance\n"
             "TRANSFER,Current,2026-01-30 23:59:59,2026-01-31 10:00:00,Strom,-40.00,0.20,EUR,COMPLETED,10\n"
             "CARD_PAYMENT,Current,2026-01-31 10:00:00,,Kauf,-5.00,0.00,EUR,RÜCKGÄNGIG,\n"
             "CARD_PAYMENT,Current,2026-01-31 10:00:00,2026-01-31 10:00:00,Kauf,-5.00,0.00,EUR,REVERTED,\n"
-            "TOPUP,Current,2026-02-01 10:00:00,2026-02-01T10:00:00Z,Summerer "
+            "TOPUP,Current,2026-02-01 10:00:00,2026-02-01T10:00:00Z,Kunde "
             "Restsumme,119.00,0,EUR,COMPLETED,1\n"},
     };
     for (const auto& [kind, text] : cases) {
         const auto statement = read_bank_csv(text);
         EXPECT_THAT(identities(statement),
-            ElementsAre("2026-01-31|-40.0||Strom", "2026-02-01|119.0||Summerer Restsumme"))
+            ElementsAre("2026-01-31|-40.0||Strom", "2026-02-01|119.0||Kunde Restsumme"))
             << kind;
         EXPECT_THAT(errors(statement), ElementsAre()) << kind;
     }
@@ -361,6 +361,8 @@ TEST(BankCsv, KeepsEachPaymentThatHasMovedMoney)
     const char* files[] = {
         "Date,Amount,Payment Reference,Payer Name,Payee Name\n01-02-2026,119.00,Restsumme RE-7,Kunde,\n",
         "Date completed (UTC),Amount,State,Reference\n2026-02-01,119.00,COMPLETED,Saldo Rechnung 7\n",
+        "Buchungstag;Wert;Name;Verwendungszweck;Betrag\n"
+        "31.03.2026;31.03.2026;;SALDO DER ABSCHLUSSPOSTEN;-9,90\n",
         "Datum,Brutto,Name,Status,Auswirkung auf Guthaben\n01.02.2026,\"119,00\",Kunde,Rückgängig,Haben\n",
     };
     for (const auto* text : files)
