@@ -141,20 +141,22 @@ bool is_erased(const Customer& before, const PartyKey& was, const PartyKey& is)
 Json former_values(const Customer& before, const Customer& customer)
 {
     const auto was = key_of(before), is = key_of(customer);
-    // A number may go to somebody else, and who has none be typed over: the documents of the former one are
-    // not his. Who marries and moves keeps something.
-    const bool is_another = (was.number.empty() || is.number == was.number)
+    // A number may go to somebody else, whose documents those of the former one are not. Who marries and
+    // moves keeps something.
+    const bool is_another = !is.number.empty() && is.number == was.number
         && !equals_ignoring_case(is.name, was.name) && !is_same_address(is, was)
         && is_reached_otherwise(is, was);
-    if (is_another || is_erased(before, was, is))
-        return {{"former_numbers", nullptr}, {"former_names", nullptr}, {"former_addresses", nullptr}};
-    const auto& [numbers, names, addresses] = before.former;
-    return {
-        {"former_numbers",
-            text_or_null(with_line(numbers, text_or(was.number, NO_NUMBER), text_or(is.number, NO_NUMBER)))},
-        {"former_names", text_or_null(with_line(names, was.name, is.name))},
-        {"former_addresses",
-            text_or_null(with_line(addresses, collapse_blanks(was.address), collapse_blanks(is.address)))}};
+    FormerCustomer former;
+    if (!is_another) // also who is forgotten: the invoices that have to be kept bear his numbers
+        former.numbers
+            = with_line(before.former.numbers, text_or(was.number, NO_NUMBER), text_or(is.number, NO_NUMBER));
+    if (!is_another && !is_erased(before, was, is)) {
+        former.names = with_line(before.former.names, was.name, is.name);
+        former.addresses
+            = with_line(before.former.addresses, collapse_blanks(was.address), collapse_blanks(is.address));
+    }
+    return {{"former_numbers", text_or_null(former.numbers)}, {"former_names", text_or_null(former.names)},
+        {"former_addresses", text_or_null(former.addresses)}};
 }
 
 // With all that belongs to it but the audit trail. Answers his id.

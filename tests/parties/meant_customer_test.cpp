@@ -1,4 +1,6 @@
 #include "parties/customers.h"
+
+#include "foundation/text.h"
 #include "support/store_fixture.h"
 
 #include <map>
@@ -71,33 +73,22 @@ TEST_F(MeantCustomer, KeepsHisDocumentsWhenHisNumberGoesToAnother)
     EXPECT_EQ(meant(former_otto), "");
 }
 
-TEST_F(MeantCustomer, HandsNothingOnToWhoIsTypedOverHim)
-{
-    for (const char* number : {"", "K-1"}) {
-        auto typed = add({.name = "Otto Berg", .city = "Ulm", .email = "otto@berg.example"});
-        const auto document = document_for(typed);
-        typed.customer_number = number;
-        typed.name = "Uwe Kern";
-        typed.city = "Kiel";
-        typed.email = "uwe@kern.example";
-        customers_.upsert_customer(typed);
-        EXPECT_EQ(meant(document), "") << number;
-    }
-}
-
 TEST_F(MeantCustomer, MayMarryMoveAndChangeHerMailAtOnce)
 {
-    auto eva = add({.customer_number = "K-1",
-        .name = "Eva Lang",
-        .street = "Weg 1",
-        .email = "eva@lang.example",
-        .phone = "0731 55"});
-    const auto document = document_for(eva);
-    eva.name = "Eva Voß";
-    eva.street = "Kai 7";
-    eva.email = "eva@voss.example";
-    customers_.upsert_customer(eva);
-    EXPECT_EQ(meant(document), eva.id) << "her telephone is the same";
+    for (const char* number : {"K-1", ""}) {
+        auto eva = add({.customer_number = number,
+            .name = "Eva Lang",
+            .street = "Weg 1",
+            .email = "eva@lang.example",
+            .phone = *number ? "0731 55" : ""});
+        const auto document = document_for(eva);
+        eva.customer_number = text_or(number, "K-2"); // her first, and the user has said that it is she
+        eva.name = "Eva Voß";
+        eva.street = "Kai 7";
+        eva.email = "eva@voss.example";
+        customers_.upsert_customer(eva);
+        EXPECT_EQ(meant(document), eva.id) << "her telephone or row is the same";
+    }
 }
 
 TEST_F(MeantCustomer, LeavesNothingWhenHeIsToBeForgotten)

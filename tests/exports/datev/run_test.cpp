@@ -340,6 +340,25 @@ TEST_F(DatevRunTest, StoresNobodyAgainWhoHasMarriedMovedOrMayBeOneOfTwo)
     EXPECT_EQ(customers.list_customers().size(), 4u) << "one stands for father or son";
 }
 
+TEST_F(DatevRunTest, BringsNobodyBackWhoIsForgotten)
+{
+    parties::Customers customers(store_);
+    parties::Customer eva{.customer_number = "K-1", .name = "Eva Lang", .street = "Weg 1", .city = "Ulm"};
+    eva.id = customers.upsert_customer(eva);
+    save(with(invoice("RE-1", {{19, 100}}), {{"buyer.name", eva.name}, {"buyer.street", eva.street}}));
+    eva.customer_number = "K-2";
+    customers.upsert_customer(eva);
+    EXPECT_EQ(run_datev().debtor_assignments.size(), 1U);
+
+    auto forgotten = *customers.find_customer("K-2");
+    forgotten.name = "Gelöscht";
+    forgotten.street.clear();
+    forgotten.city.clear();
+    customers.upsert_customer(forgotten);
+    EXPECT_THAT(run_datev().debtor_assignments, IsEmpty());
+    EXPECT_EQ(customers.list_customers().size(), 1U);
+}
+
 TEST_F(DatevRunTest, KeepsTheAccountOfWhoMovedOrGotAnotherNumber)
 {
     parties::Customers customers(store_);
