@@ -11,10 +11,9 @@ namespace orvedo::parties {
 Similar find_similar(SQLite::Database& db, const SimilarColumns& columns, const SimilarQuery& query)
 {
     // ?1 name, ?2 postcode, ?3 e-mail, ?4 VAT id, ?5 and ?6 the record being edited
-    const auto others
-        = fmt::format("SELECT 1 FROM {0} WHERE COALESCE(is_deleted, 0) = 0"
-                      " AND (?5 = '' OR COALESCE({1}, '') <> ?5) AND (COALESCE({1}, '') <> '' OR id <> ?6)",
-            columns.table, columns.number);
+    const auto others = fmt::format("SELECT 1 FROM {0} WHERE COALESCE(is_deleted, 0) = 0"
+                                    " AND (?5 = '' OR COALESCE({1}, '') <> ?5) AND id <> ?6",
+        columns.table, columns.number);
     const auto sql
         = fmt::format("SELECT ?1 <> '' AND ?2 <> '' AND EXISTS ({0} AND lower(COALESCE(name, '')) = lower(?1)"
                       " AND (postcode = ?2 OR {1} = ?2)) AS name_zip,"

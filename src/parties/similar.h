@@ -19,7 +19,7 @@ struct SimilarQuery {
     std::string email;
     std::string vat_id;
     std::string exclude_number; // the record being edited
-    std::string exclude_id; // the same, as long as it is stored without a number
+    std::string exclude_id; // the same: it may have none, or another one since
 };
 
 // The names under which a table of master data keeps what duplicates are looked for by.

@@ -2,6 +2,7 @@
 
 #include "database/store_sql.h"
 #include "einvoice/incoming/incoming_documents.h"
+#include "foundation/letters.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 
@@ -56,22 +57,28 @@ parties::PartyKey key_of(const Vendor& vendor)
 {
     return {.number = trimmed(vendor.vendor_number),
         .name = trimmed(vendor.name),
-        .address = vendor.street + " " + vendor.city,
         .email = trimmed(vendor.contact_email),
         .phone = trimmed(vendor.contact_phone),
         .vat_id = trimmed(vendor.vat_id)};
 }
 
-// Beside name and address. Accounts at the tax adviser's often are the contact's number, and follow it.
+// Without the postcode, which may be completed.
+template <class Record>
+parties::PartyKey house_of(const Record& record)
+{
+    return {.address = join({record.street, record.house_no, record.city}, " ")};
+}
+
+// By which namesakes of one house are told apart.
 template <class Record>
 bool has_other_data(const Record& before, const Record& typed)
 {
-    constexpr std::string_view ASIDE[]
-        = {"customer_number", "vendor_number", "name", "street", "zip", "city", "country", "country_code",
-            "datev_debtor_number", "datev_creditor_account_no", "datev_creditor_number"};
+    constexpr std::string_view HIS_OWN[]
+        = {"department", "address_addition", "email", "phone", "contact_name", "contact_email",
+            "contact_phone", "vat_id", "tax_no", "global_id", "endpoint_id", "iban", "bank_iban"};
     return std::ranges::any_of(fields_of(typed), [&](const auto& field) {
-        return std::ranges::find(ASIDE, field.name) == std::end(ASIDE)
-            && trimmed(before.*field.member) != trimmed(typed.*field.member);
+        return std::ranges::find(HIS_OWN, field.name) != std::end(HIS_OWN)
+            && letters_and_digits(before.*field.member) != letters_and_digits(typed.*field.member);
     });
 }
 
@@ -83,11 +90,12 @@ std::optional<bool> is_same(const Record* before, const Record& typed)
     const auto was = key_of(*before), is = key_of(typed);
     if (was.number == is.number)
         return true;
+    const auto house = house_of(*before);
     const bool has_name = equals_ignoring_case(was.name, is.name);
-    const bool lives_there = is_same_address(was, is);
+    const bool lives_there = is_same_address(house, house_of(typed));
     if (was.number.empty()) { // he gets his first, and may have moved
         const int others
-            = !has_name + (!lives_there && !is_same_address(was, {})) + is_reached_otherwise(was, is);
+            = !has_name + (!lives_there && !is_same_address(house, {})) + is_reached_otherwise(was, is);
         return others < 2 ? std::optional(true) : std::nullopt;
     }
     if (!has_name || !lives_there)
@@ -163,28 +171,26 @@ bool is_archived(const database::SQLiteStore& store, parties::ContactType type, 
 std::vector<std::string> duplicate_reasons(
     const database::SQLiteStore& store, const Customer* before, const Customer& customer)
 {
-    const auto& stored = before ? *before : customer;
     return look_for_duplicates([&] {
         return parties::Customers(store).exists_similar_customer({.name = customer.name,
             .zip_code = customer.zip,
             .email = customer.email,
             .vat_id = customer.vat_id,
-            .exclude_number = stored.customer_number,
-            .exclude_id = stored.id});
+            .exclude_number = (before ? *before : customer).customer_number,
+            .exclude_id = before ? before->id : ""});
     });
 }
 
 std::vector<std::string> duplicate_reasons(
     const database::SQLiteStore& store, const Vendor* before, const Vendor& vendor)
 {
-    const auto& stored = before ? *before : vendor;
     return look_for_duplicates([&] {
         return parties::Vendors(store).exists_similar_vendor({.name = vendor.name,
             .zip_code = vendor.postcode,
             .email = vendor.contact_email,
             .vat_id = vendor.vat_id,
-            .exclude_number = stored.vendor_number,
-            .exclude_id = std::to_string(stored.id)});
+            .exclude_number = (before ? *before : vendor).vendor_number,
+            .exclude_id = before ? std::to_string(before->id) : ""});
     });
 }
 

@@ -179,7 +179,10 @@ TEST(SameContact, IsAskedForWhereOnlyTheUserKnows)
     } cases[] = {
         {"renumbered", {}, true},
         {"renumbered with his account", {{&Customer::datev_debtor_number, "10002"}}, true},
-        {"spelt otherwise", {{&Customer::name, "HANS VOSS"}, {&Customer::street, "Weg 1."}}, true},
+        {"spelt otherwise",
+            {{&Customer::name, "HANS VOSS"}, {&Customer::street, "Weg"}, {&Customer::house_no, "1"},
+                {&Customer::phone, "0731/55"}},
+            true},
         {"his son", {{&Customer::phone, "0731 66"}}, UNKNOWN},
         {"his son, who has an e-mail address", {{&Customer::email, "junior@voss.example"}}, UNKNOWN},
         {"his son, without telephone", {{&Customer::phone, ""}}, UNKNOWN},
@@ -201,9 +204,12 @@ TEST(SameContact, IsAskedForWhereOnlyTheUserKnows)
         EXPECT_EQ(is_same_contact(&unnumbered, typed), with_first_number) << what;
     }
 
-    const Vendor power{.vendor_number = "L-1", .name = "Strom", .iban = "DE02"};
+    const Vendor power{.vendor_number = "L-1", .name = "Strom", .street = "Weg 1", .iban = "DE02"};
     auto next = power;
     next.vendor_number = "L-2";
+    next.street = "Weg";
+    next.house_no = "1";
+    next.iban = "DE 02";
     EXPECT_EQ(is_same_contact(&power, next), true);
     next.iban = "DE99";
     EXPECT_EQ(is_same_contact(&power, next), UNKNOWN);
@@ -283,6 +289,11 @@ TEST_F(ContactStoreTest, KeepsWhatColleaguesHaveChangedOfAContact)
     EXPECT_EQ(stored.name, "Müller GmbH");
     EXPECT_EQ(stored.phone, "0351");
     EXPECT_EQ(stored.email, "b@x");
+
+    auto renumbered = stored;
+    renumbered.customer_number = "K2";
+    EXPECT_EQ(save_contact(store_, &stored, renumbered), "");
+    EXPECT_TRUE(duplicate_reasons(store_, &stored, stored).empty()) << "he is his own duplicate";
 }
 
 TEST_F(ContactStoreTest, WritesOnNobodyElseWhomColleaguesHaveGivenTheNumber)
