@@ -66,15 +66,17 @@ std::optional<const Customer*> KnownCustomers::find_without_buyer(
     const std::string& number, const std::string& name) const
 {
     const auto& numbered = known(by_number_, number);
-    if (numbered.empty() && known(by_name_, fold(trimmed(name))).empty())
+    const bool has_namesakes = !known(by_name_, fold(trimmed(name))).empty();
+    if (numbered.empty() && !has_namesakes)
         return nullptr;
     if (numbered.size() != 1)
         return std::nullopt;
     const auto* customer = numbered.front();
     const auto is_name
         = [&](const std::string& own) { return equals_ignoring_case(trimmed(own), trimmed(name)); };
-    const bool is_he = count(number) == 1 || is_name(customer->name)
-        || std::ranges::any_of(split(customer->former.names, "\n"), is_name);
+    const bool is_he = has_namesakes
+        ? is_name(customer->name) || std::ranges::any_of(split(customer->former.names, "\n"), is_name)
+        : count(number) == 1;
     return is_he ? std::optional(customer) : std::nullopt;
 }
 

@@ -20,8 +20,8 @@ public:
     parties::Customer& add(const parties::Customer& customer);
     const std::deque<parties::Customer>& all() const { return customers_; } // active ones first
     size_t count(const std::string& number) const; // of those who have it
-    // Whom a document with that number means: whoever has it now, or alone had it once and was called so;
-    // null for nobody who is stored. Without an answer its buyer has to tell.
+    // Whom a document with that number means: who alone has or had it and was called so, or whoever has it
+    // now where nobody was; null for nobody who is stored. Without an answer its buyer has to tell.
     std::optional<const parties::Customer*> find_without_buyer(
         const std::string& number, const std::string& name) const;
     // Whether the buyer could tell that it means the customer who has the number `own` now.

@@ -103,7 +103,7 @@ TEST_F(ContactFiguresTest, FindWhoOwesByNameAndAddressAndByHisFormerNumber)
     renumbered.customer_number = "K-70";
     customers.upsert_customer(renumbered);
     auto former = invoice("1", 100.0); // to K-7
-    former["buyer"]["city"] = "Kiel";
+    former["buyer"].update({{"city", "Kiel"}, {"email", "post@mueller.example"}});
     save(former);
     for (const auto& [number, city] : {std::pair("2", "Bonn"), {"3", "Bonn"}, {"4", ""}}) {
         auto document = invoice(number, 50.0);
@@ -117,6 +117,10 @@ TEST_F(ContactFiguresTest, FindWhoOwesByNameAndAddressAndByHisFormerNumber)
             << customer.city << customer.customer_number;
     run("UPDATE customers SET former_numbers = NULL"); // as older versions have renumbered him
     EXPECT_EQ(finance_marker(figures().customer(renumbered)), "OP:1 | ÜF:1");
+
+    add({.customer_number = "K-7", .name = "Uwe Kern", .email = "uwe@kern.example"});
+    EXPECT_EQ(finance_marker(figures().customer(renumbered)), "OP:1 | ÜF:1")
+        << "as DATEV books it, though another one has his number now";
 }
 
 TEST_F(ContactFiguresTest, CountsWhatAVendorStillLacks)
