@@ -141,9 +141,9 @@ bool is_erased(const Customer& before, const PartyKey& was, const PartyKey& is)
 Json former_values(const Customer& before, const Customer& customer)
 {
     const auto was = key_of(before), is = key_of(customer);
-    // A number may go to somebody else, whose documents those of the former one are not. Who marries and
-    // moves keeps something.
-    const bool is_another = !is.number.empty() && is.number == was.number
+    // A number may go to somebody else, and who has none be typed over: the documents of the former one are
+    // not his. Who marries and moves keeps something.
+    const bool is_another = is.number == was.number
         && !equals_ignoring_case(is.name, was.name) && !is_same_address(is, was)
         && is_reached_otherwise(is, was);
     FormerCustomer former;

@@ -73,6 +73,17 @@ TEST_F(MeantCustomer, KeepsHisDocumentsWhenHisNumberGoesToAnother)
     EXPECT_EQ(meant(former_otto), "");
 }
 
+TEST_F(MeantCustomer, HandsNothingOnToWhoIsTypedOverHim)
+{
+    auto typed = add({.name = "Otto Berg", .city = "Ulm", .email = "otto@berg.example"});
+    const auto document = document_for(typed);
+    typed.name = "Uwe Kern";
+    typed.city = "Kiel";
+    typed.email = "uwe@kern.example";
+    customers_.upsert_customer(typed);
+    EXPECT_EQ(meant(document), "");
+}
+
 TEST_F(MeantCustomer, MayMarryMoveAndChangeHerMailAtOnce)
 {
     for (const char* number : {"K-1", ""}) {
