@@ -251,8 +251,10 @@ TEST_F(MasterData, TakesACustomerByKeyboardAlone)
     auto* city = child<QLineEdit>(*tab_, "buyer_city");
     city->setFocus();
     QTest::keyClicks(city, "Kiel");
-    answers_ = {{"message_ok"}}; // to the notice; he knows the question before it
-    QTimer::singleShot(0, city, [city] { QTest::keyClick(city, Qt::Key_Return); });
+    QTimer::singleShot(0, city, [city] { // he knows the question, and the notice behind it
+        QTest::keyClick(city, Qt::Key_Return);
+        QTest::keyClick(city, Qt::Key_Return);
+    });
     QTest::keyClick(city, Qt::Key_S, Qt::ControlModifier);
     EXPECT_EQ(parties::Customers(*app_.store).find_customer("K-7")->city, "Kiel");
 }

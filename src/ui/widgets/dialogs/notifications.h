@@ -21,6 +21,8 @@ QPixmap notice_badge(NoticeKind kind);
 void notify_info(const QString& title, const QString& msg, QWidget* parent = nullptr);
 void notify_warning(const QString& title, const QString& msg, QWidget* parent = nullptr);
 void notify_error(const QString& title, const QString& msg, QWidget* parent = nullptr);
+// What every such save says when all went well: Enter may be pressed before it is there.
+void notify_saved(const QString& title, const QString& msg, QWidget* parent = nullptr);
 
 struct ConfirmOptions {
     NoticeKind kind = NoticeKind::warning;
