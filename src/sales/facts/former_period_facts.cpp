@@ -25,17 +25,29 @@ constexpr const char* MONTHS[]
     = {"jan(?:uar|uary)?", "feb(?:ruar|ruary)?", "m(?:ä|Ä)rz|mar(?:ch)?", "apr(?:il)?", "mai|may", "jun[ie]?",
         "jul[iy]?", "aug(?:ust)?", "sept?(?:ember)?", "o[kc]t(?:ober)?", "nov(?:ember)?", "de[zc](?:ember)?"};
 
-// "Januar 2027", "Jan. 2027", "01/2027" and "31.01.2027", and the months beside it: some bill in advance,
-// others afterwards. A day after "vom" or "seit" is fixed, and so is the beginning of a longer time.
-std::regex form_around(Date day)
+std::optional<std::chrono::year_month> month_of(const Json& invoice)
 {
+    const auto day = parse_date(document_date(invoice));
+    return day ? std::optional(day->year() / day->month()) : std::nullopt;
+}
+
+// "Januar 2027", "Jan. 2027", "01/27", "31.01.2027" and "1. Quartal 2027", from the month before the first
+// invoice to that of the next: some bill afterwards, others in advance. A day after "vom" or "seit" is fixed,
+// and so is the beginning of a longer time.
+std::regex form_of_time(std::chrono::year_month first, std::chrono::year_month next)
+{
+    constexpr std::chrono::months YEAR(12);
     std::vector<std::string> words;
-    for (const int count : {-1, 0, 1}) {
-        const auto month = day.year() / day.month() / 1 + std::chrono::months(count);
-        words.push_back(fmt::format(R"((?:{0})[. ]*{2}|0?{1}[./]{2})", MONTHS[unsigned(month.month()) - 1],
-            unsigned(month.month()), int(month.year())));
+    for (auto month = first - std::chrono::months(1); month <= std::min(next, first + YEAR);
+         month += std::chrono::months(1)) {
+        const auto number = unsigned(month.month());
+        const auto year = int(month.year());
+        words.push_back(
+            fmt::format(R"((?:{0})[. ]*{2}|0?{1}[./]{2}|{1:02}[./]{3:02}|(?:{4}\. ?quartal|q{4})[/ ]{2})",
+                MONTHS[number - 1], number, year, year % 100, (number + 2) / 3));
     }
-    return std::regex(R"(((?:\b(?:vom|seit|ab|since|from)|stand:?|beginn:?) |-)?(?:\d\d?\.){0,1}\b(?:)"
+    return std::regex(
+        R"(((?:\b(?:vom|v\.|seit|ab|since|from)(?: dem)?|stand:?|beginn:?) |[a-z]-(?=\d))?(?:\d\d?\. ?)?\b(?:)"
             + join(words, "|") + R"()\b(?! ?(?:-|–|bis)))",
         std::regex::icase);
 }
@@ -65,19 +77,6 @@ Words find_words(const Json& invoice, const std::regex& form)
     return found;
 }
 
-// Those of the time when the series began that a later invoice still has.
-Words find_former_words(const Json& first, const Json& next)
-{
-    const auto began = parse_date(document_date(first)), day = parse_date(document_date(next));
-    if (!began || !day || (began->year() == day->year() && began->month() == day->month()))
-        return {};
-    const auto form = form_around(*began);
-    Words both;
-    std::ranges::set_intersection(
-        find_words(first, form), find_words(next, form), std::inserter(both, both.end()));
-    return both;
-}
-
 }
 
 // Each draft of a series has the texts of its first invoice. What the last one was issued with is meant so.
@@ -89,17 +88,24 @@ Facts former_period_facts(const InvoiceAmongOthers& all)
     const auto first = own == drafted.end()
         ? std::nullopt
         : all.repository.load_document(DocumentType::INVOICE, own->marked);
-    auto words = first ? find_former_words(*first, all.invoice) : Words();
+    const auto began = first ? month_of(*first) : std::nullopt, now = month_of(all.invoice);
+    if (!began || !now || *now <= *began)
+        return {};
+    const auto form = form_of_time(*began, *now);
+    Words words;
+    std::ranges::set_intersection(
+        find_words(*first, form), find_words(all.invoice, form), std::inserter(words, words.end()));
     if (words.empty())
         return {};
     const ArchiveRow* last = nullptr;
     for (const auto& each : drafted)
         if (const auto place = all.find(all.issued, each.id); place && each.marked == own->marked)
-            if (const auto& row = all.rows[*place]; !last || row.date > last->date)
+            if (const auto& row = all.rows[all.chains.standing(*place)];
+                !all.chains.invoices[*place].is_cancelled && (!last || row.date > last->date))
                 last = &row;
-    if (const auto before
-        = last ? all.repository.load_document(DocumentType::INVOICE, last->id) : std::nullopt)
-        for (const auto& meant : find_former_words(*first, *before))
+    const auto before = last ? all.repository.load_document(DocumentType::INVOICE, last->id) : std::nullopt;
+    if (before && month_of(*before) != began)
+        for (const auto& meant : find_words(*before, form))
             words.erase(meant);
     return words.empty()
         ? Facts()

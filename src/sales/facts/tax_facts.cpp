@@ -102,7 +102,9 @@ bool is_postage(const Json& charge)
 // untaxed for everybody is no part of the sale: a voucher, a tax on visitors.
 std::string taxed_unlike_positions(const Json& invoice)
 {
-    const auto& lines = list_at(invoice, "lines");
+    std::vector<Json> lines; // what costs nothing may have any rate
+    std::ranges::copy_if(list_at(invoice, "lines"), std::back_inserter(lines),
+        [](const Json& line) { return number_at(line, "net_amount") != 0; });
     const auto is_untaxed_for_firm = [&](const Json& item) {
         const auto category = vat_category_of(item, invoice);
         return !is_taxed(item) && (recipient_owes_tax(category) || category == "K" || category == "G");
@@ -118,7 +120,7 @@ std::string taxed_unlike_positions(const Json& invoice)
         const bool may_differ = is_taxed(item)
             ? !is_part_of_sale && !std::ranges::all_of(lines, is_untaxed_for_firm)
             : !is_untaxed_for_firm(item);
-        if (!may_differ && !lines.empty() && !has_rate_of(item))
+        if (number_at(item, "amount") != 0 && !may_differ && !lines.empty() && !has_rate_of(item))
             names.push_back(fmt::format("„{}“", text_or(first_text(item, {"reason", "reason_text"}), name)));
     };
     for (const auto& discount : list_at(invoice, "allowances"))

@@ -40,7 +40,7 @@ bool ask_for_generated_number(ShownDocument& shown)
 {
     return notify_confirm("Fehlende Dokumentnummer",
                "Es ist keine Dokumentnummer vorhanden.\n\nMöchten Sie jetzt eine Nummer generieren?",
-               shown.window())
+               shown.window(), {.is_foreseen = true})
         && generate_number(shown);
 }
 

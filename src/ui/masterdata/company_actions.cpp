@@ -418,9 +418,11 @@ void CompanyActions::save_to_database()
         tab_.tell_lists_changed();
         auto text = is_changed ? "Firma '" + to_qt(name) + "' in Datenbank gespeichert."
                                : unchanged_text(to_qt(name));
-        if (const auto fault = sales::fault_of_iban(company.iban); !fault.empty())
+        const auto fault = sales::fault_of_iban(company.iban);
+        if (!fault.empty())
             text += "\n\n" + to_qt(fault);
-        notify_info(is_changed ? "In DB gespeichert" : "Nicht gespeichert", text, &tab_);
+        const auto tell = is_changed && fault.empty() ? notify_saved : notify_info;
+        tell(is_changed ? "In DB gespeichert" : "Nicht gespeichert", text, &tab_);
     });
 }
 

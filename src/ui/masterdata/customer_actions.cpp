@@ -290,8 +290,11 @@ void CustomerActions::save_to_database()
         }
         refresh_database_list(customer_key(forms));
         tab_.tell_lists_changed();
-        notify_info(result == CustomerSave::stored ? "In DB gespeichert" : "Nicht gespeichert",
-            text_of(result, to_qt(trimmed(forms.buyer.name))), &tab_);
+        const auto text = text_of(result, to_qt(trimmed(forms.buyer.name)));
+        if (result == CustomerSave::stored)
+            notify_saved("In DB gespeichert", text, &tab_);
+        else
+            notify_info("Nicht gespeichert", text, &tab_);
     });
 }
 

@@ -65,10 +65,15 @@ TEST_F(FormerPeriod, IsNamedWhereADraftOfTheSeriesStillSpeaksOfIt)
         {"2026-12-31", "2027-01-31", "Wartung Dez. 2026", "Dez. 2026"},
         {"2027-01-31", "2027-02-28", "Miete 01/2027", "01/2027"},
         {"2027-01-31", "2027-02-28", "Vom 01.01.2027 bis 31.01.2027", "31.01.2027"},
+        {"2027-01-31", "2027-02-28", "Miete 01.01.-31.01.27", "31.01.27"},
         {"2027-04-05", "2027-07-05", "Pflege Januar bis März 2027", "März 2027"},
+        {"2027-01-05", "2027-04-05", "Pflege Januar-März 2027", "März 2027"}, // in advance
+        {"2027-01-05", "2027-04-05", "Pflege 1. Quartal 2027", "1. Quartal 2027"},
+        {"2027-01-05", "2028-01-05", "Hosting 01.01.2027 – 31.12.2027", "31.12.2027"},
         {"2027-01-31", "2027-02-28", "Cleaning in January 2027", "January 2027"},
         {"2027-01-31", "2027-02-28", "Wartung laut Vertrag vom Januar 2020", ""},
         {"2027-01-31", "2027-02-28", "Wartung laut Vertrag vom 15.01.2027", ""},
+        {"2027-01-31", "2027-02-28", "Wie angeboten v. 5.1.2027, ab dem 15. Januar 2027", ""},
         {"2027-01-31", "2027-02-28", "Rate, Vertragsbeginn 01.01.2027, Preisstand 12/2026", ""},
         {"2027-01-31", "2027-02-28", "Rate, Vertrag 01.01.2027 – 31.12.2027", ""},
         {"2027-01-31", "2027-02-28", "Winterdienst Januar 2027 bis März 2028", ""},
@@ -104,6 +109,14 @@ TEST_F(FormerPeriod, IsNamedUntilItIsChangedOrMeantSo)
         EXPECT_THAT(facts_of_draft(invoice(number, day, text)), HasSubstr(named)) << day;
         change_status(repository_, {"INVOICE", number, "DRAFT", "FINAL", {}});
     }
+    auto cancellation = invoice("ST-1", "2027-03-31", "Wartung Januar 2027\nVertrag 12/2026");
+    cancellation.invoice_variant = "CANCELLATION_INVOICE";
+    cancellation.invoice_preceding_number = "RE-1-2027-03-31";
+    save(cancellation);
+    change_status(repository_, {"INVOICE", "ST-1", "DRAFT", "FINAL", {}});
+    EXPECT_THAT(facts_of_draft(invoice("RE-1-05", "2027-04-30", "Wartung Januar 2027\nVertrag 12/2026")),
+        HasSubstr("steht noch „Januar 2027“, wie"))
+        << "March's was wrong";
 }
 
 }

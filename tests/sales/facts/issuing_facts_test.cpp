@@ -204,6 +204,20 @@ TEST_F(IssuingFacts, PostageAndDiscountsAreTaxedAsThePositions)
         }
 }
 
+TEST_F(IssuingFacts, WhatCostsNothingMayHaveAnyTax)
+{
+    const auto told = [&](double free_of_charge, double discount) {
+        auto form = invoice("RE-1", 0);
+        form.positions = {
+            test::position("Solaranlage", 1, 9000, 0, "Z"), test::position("Einweisung", 1, free_of_charge)};
+        form.allowances = Json::array({test::item("amount", discount, "95")});
+        return facts(form).find("Anders besteuert als die Positionen") != std::string::npos;
+    };
+    EXPECT_TRUE(told(0, 100)) << "the plant is untaxed";
+    EXPECT_FALSE(told(50, 100));
+    EXPECT_FALSE(told(0, 0)) << "it was taken back";
+}
+
 TEST_F(IssuingFacts, ACreditGivesNoTaxBackThatWasNeverCharged)
 {
     issue(invoice("RE-1", 1000));

@@ -251,8 +251,10 @@ TEST_F(MasterData, TakesACustomerByKeyboardAlone)
     auto* city = child<QLineEdit>(*tab_, "buyer_city");
     city->setFocus();
     QTest::keyClicks(city, "Kiel");
-    answers_ = {{"message_ok"}}; // to the notice; he knows the question before it
-    QTimer::singleShot(0, city, [city] { QTest::keyClick(city, Qt::Key_Return); });
+    QTimer::singleShot(0, city, [city] { // he knows the question, and the notice behind it
+        QTest::keyClick(city, Qt::Key_Return);
+        QTest::keyClick(city, Qt::Key_Return);
+    });
     QTest::keyClick(city, Qt::Key_S, Qt::ControlModifier);
     EXPECT_EQ(parties::Customers(*app_.store).find_customer("K-7")->city, "Kiel");
 }
@@ -441,6 +443,43 @@ TEST_F(MasterData, AsksWhetherANamesakeIsTheSameCustomer)
     press("save_customer", {{"save"}, {"ok"}, {"message_ok"}});
     EXPECT_TRUE(was_told("ein Kunde, der schon gespeichert ist?"));
     EXPECT_EQ(customers.list_customers().size(), 3u);
+}
+
+TEST_F(MasterData, TheNextOfficeOfACityTakesNobodysPlace)
+{
+    parties::Customers customers(*app_.store);
+    customers.upsert_customer({.customer_number = "K1", .name = "Stadt Köln", .email = "schulamt@köln"});
+    tab_->select_customer({.number = "K1"});
+    type("customer_number", "K2");
+    type("buyer_email", "bauamt@köln");
+    press("save_customer", {{"save"}, {"message_ok"}});
+    EXPECT_EQ(customers.find_customer("K1").value_or(parties::Customer()).email, "schulamt@köln");
+    EXPECT_EQ(customers.find_customer("K2")->email, "bauamt@köln");
+
+    type("customer_number", "K3"); // alone it is his new one
+    press("save_customer", {{"save"}, {"message_ok"}});
+    EXPECT_EQ(customers.find_customer("K3")->email, "bauamt@köln");
+    EXPECT_EQ(customers.list_customers().size(), 2u);
+}
+
+TEST_F(MasterData, EnterBeforeTheQuestionReplacesNoNamesake)
+{
+    parties::Customers customers(*app_.store);
+    customers.upsert_customer({.customer_number = "K1", .name = "Müller", .phone = "1"});
+    tab_->show();
+    tab_->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(tab_.get()));
+    tab_->show_customer_form();
+    type("buyer_name", "Müller");
+    auto* phone = child<QLineEdit>(*tab_, "buyer_phone");
+    phone->setFocus();
+    QTest::keyClicks(phone, "2");
+    answers_ = {{"cancel"}};
+    QObject waiting;
+    wait_for_dialog(&waiting);
+    QTimer::singleShot(0, phone, [phone] { QTest::keyClick(phone, Qt::Key_Return); });
+    QTest::keyClick(phone, Qt::Key_S, Qt::ControlModifier);
+    EXPECT_EQ(customers.find_customer("K1")->phone, "1");
 }
 
 TEST_F(MasterData, StoresTheAddressOnTheScreenWhenItIsTypedOverAnotherCustomers)

@@ -25,6 +25,7 @@
 #include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QThread>
 #include <QTimer>
 #include <QVBoxLayout>
 #include <atomic>
@@ -415,6 +416,31 @@ TEST_F(Dialogs, WhoKnowsTheQuestionAnswersItBeforeItIsThere)
         EXPECT_EQ(answer, expected) << typed;
         EXPECT_EQ(field == line ? line->text() : lines->toPlainText(), QString(text)) << typed;
     }
+}
+
+TEST_F(Dialogs, AnAnswerIsHeardWhenTheProgramHasStoodStill)
+{
+    QWidget window;
+    QLineEdit name(&window);
+    QPushButton save(&window);
+    press_on_save_key(&save, &window);
+    auto answer = Answer::cancel;
+    QObject::connect(&save, &QPushButton::clicked, [&] {
+        QTimer::singleShot(0, &window, [&] {
+            QThread::msleep(600);
+            QTimer::singleShot(1, &window, [&] { type(window, '\r'); });
+        });
+        QTimer::singleShot(2000, &window, [] {
+            if (auto* question = QApplication::activeModalWidget())
+                press(*question, "message_cancel");
+        });
+        answer = notify_question("Frage", "", &window, {.is_foreseen = true});
+    });
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    name.setFocus();
+    type(window, '\x13');
+    EXPECT_EQ(answer, Answer::yes);
 }
 
 TEST_F(Dialogs, WhoPressesAButtonAgainAndAgainIsHeard)

@@ -7,9 +7,11 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
+#include "ui/widgets/dialogs/typing_on.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace orvedo::ui {
 
@@ -52,6 +54,15 @@ bool is_another(const Customer& stored, const sales::PartyForms& forms)
         || (!typed.city.empty() && differ(typed.street + typed.house_no, stored.street + stored.house_no));
 }
 
+// Who types another number and more over a customer enters the next one. The number alone is his new one.
+bool is_next(const sales::PartyForms& forms)
+{
+    auto shown = forms.filled_buyer.database;
+    const auto number = std::exchange(shown.customer_number, forms.buyer.customer_number);
+    return !trimmed(number).empty() && trimmed(number) != trimmed(forms.buyer.customer_number)
+        && forms.buyer != shown;
+}
+
 // False when the user cancels.
 bool choose_from_list(const Customers& customers, sales::PartyForms& forms, Choice& choice, QWidget* parent)
 {
@@ -59,7 +70,8 @@ bool choose_from_list(const Customers& customers, sales::PartyForms& forms, Choi
     const auto typed = to_qt(trimmed(buyer.name));
     const auto shown = customers.find_active_customer(shown_customer_key(forms));
     auto likely = customers.find_namesakes(buyer.name);
-    if (shown && std::ranges::count(likely, shown->id, &Customer::id))
+    const bool is_shown = shown && !is_next(forms) && std::ranges::count(likely, shown->id, &Customer::id);
+    if (is_shown)
         likely = {*shown};
     else
         std::erase_if(likely, [&](const Customer& each) { return is_another(each, forms); });
@@ -77,7 +89,10 @@ bool choose_from_list(const Customers& customers, sales::PartyForms& forms, Choi
         if (likely.size() == 1 && entry.key.id == likely.front().id)
             proposed = labels.back();
     }
-    const auto answer = DbSaveDialog("Kundendaten in DB speichern", labels, proposed, parent).ask();
+    DbSaveDialog question("Kundendaten in DB speichern", labels, proposed, parent);
+    if (is_shown || likely.empty()) // nobody expects a namesake
+        mark_foreseen(question);
+    const auto answer = question.ask();
     if (!answer)
         return false;
     const auto* listed = answer->overwrite ? &entries[size_t(labels.indexOf(answer->name))].key : nullptr;

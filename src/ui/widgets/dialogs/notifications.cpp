@@ -268,10 +268,15 @@ void notify_error(const QString& title, const QString& msg, QWidget* parent)
     show_notice(NoticeKind::error, title, msg, parent);
 }
 
+void notify_saved(const QString& title, const QString& msg, QWidget* parent)
+{
+    show_message({NoticeKind::info, title, msg, {QStringLiteral("OK")}, 0, true}, parent);
+}
+
 bool notify_confirm(const QString& title, const QString& msg, QWidget* parent, const ConfirmOptions& options)
 {
-    const Message message{
-        options.kind, title, msg, {options.ok_text, options.cancel_text}, options.loses_data ? 1 : 0};
+    const Message message{options.kind, title, msg, {options.ok_text, options.cancel_text},
+        options.loses_data ? 1 : 0, options.is_foreseen};
     return show_message(message, parent) == 0;
 }
 

@@ -21,12 +21,15 @@ QPixmap notice_badge(NoticeKind kind);
 void notify_info(const QString& title, const QString& msg, QWidget* parent = nullptr);
 void notify_warning(const QString& title, const QString& msg, QWidget* parent = nullptr);
 void notify_error(const QString& title, const QString& msg, QWidget* parent = nullptr);
+// What every such save says when all went well: Enter may be pressed before it is there.
+void notify_saved(const QString& title, const QString& msg, QWidget* parent = nullptr);
 
 struct ConfirmOptions {
     NoticeKind kind = NoticeKind::warning;
     QString ok_text = QStringLiteral("Ja");
     QString cancel_text = QStringLiteral("Nein");
     bool loses_data = false; // then Enter is a no as well
+    bool is_foreseen = false; // comes with every such save: Enter may be pressed before it is there
 };
 // True when the user chose the first button; closing the window and Escape are a no.
 bool notify_confirm(
@@ -38,7 +41,7 @@ struct QuestionTexts {
     QString no = QStringLiteral("Nein");
     QString cancel = QStringLiteral("Abbrechen");
     Answer enter = Answer::yes; // what Enter takes: it must lose nothing
-    bool is_foreseen = false; // comes with every such save: Enter may be pressed before it is there
+    bool is_foreseen = false;
 };
 // Closing the window and Escape cancel.
 Answer notify_question(

@@ -21,6 +21,8 @@ namespace {
 
 // No letter takes longer to one who does not look up, or looks for each key.
 constexpr int PAUSE_MS = 500, LONGEST_PAUSE_MS = 1500;
+// Where the program has stood still, its timers come before the keys that were pressed meanwhile.
+constexpr int LATE_KEYS_MS = 50;
 constexpr const char* IS_FORESEEN = "is_foreseen";
 
 // Nothing for what is no text field.
@@ -146,8 +148,15 @@ private:
     // It is not on display yet. Letters that are on their way to the form would be lost behind it.
     void await_pause(QObject* question)
     {
-        while (pause_.isActive() && !is_answered(*question))
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        const auto wait = [&] {
+            while (pause_.isActive() && !is_answered(*question))
+                QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        };
+        wait();
+        if (!pause_.isActive()) {
+            pause_.start(LATE_KEYS_MS);
+            wait();
+        }
         if (is_answered(*question)) {
             QCoreApplication::postEvent(question, input_.front().release());
             input_.erase(input_.begin());
