@@ -35,7 +35,7 @@ CountedDates::CountedDates(const EditorForm& form)
     const auto counted = [&](const std::string& day) {
         constexpr int MONTH = 31;
         const auto days = days_until(day, form);
-        return days <= MONTH || days == term ? days : std::nullopt;
+        return days <= MONTH || days == term || days == form.usual_due_days ? days : std::nullopt;
     };
     due_days_ = counted(form.due_date);
     valid_days_ = counted(form.valid_until);
@@ -64,6 +64,15 @@ void CountedDates::follow(EditorForm& form)
 void CountedDates::take_terms(const EditorForm& form)
 {
     named_days_ = net_days(form.payment_terms_text);
+}
+
+void CountedDates::take_agreed_days(EditorForm& form)
+{
+    const auto named = net_days(form.payment_terms_text);
+    if (!named && trimmed(form.terms_payment_days).empty())
+        return;
+    named_days_ = due_days_ = days_to_pay(form.terms_payment_days, named.value_or(0));
+    form.due_date = due_days_ ? to_iso(add_days(date_, *due_days_)) : std::string();
 }
 
 void CountedDates::move(std::string& day, const std::optional<int>& days, Date date) const

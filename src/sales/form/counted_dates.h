@@ -20,6 +20,8 @@ public:
     void follow(EditorForm& form);
     // The terms come from a preset.
     void take_terms(const EditorForm& form);
+    // An offer becomes an invoice, which is due as its terms say.
+    void take_agreed_days(EditorForm& form);
 
 private:
     void move(std::string& day, const std::optional<int>& days, Date date) const;
