@@ -61,25 +61,38 @@ void CountedDates::follow(EditorForm& form)
     named_days_ = days;
 }
 
-void CountedDates::take_terms(const EditorForm& form)
+void CountedDates::take_terms(EditorForm& form)
 {
     named_days_ = net_days(form.payment_terms_text);
+    if (is_counted(form.due_date, due_days_))
+        count_due(form, typed_net_days(form.payment_terms_text));
 }
 
-void CountedDates::take_agreed_days(EditorForm& form)
+void CountedDates::take_agreed_terms(EditorForm& form)
 {
-    const auto named = net_days(form.payment_terms_text);
-    if (!named && trimmed(form.terms_payment_days).empty())
+    named_days_ = net_days(form.payment_terms_text);
+    count_due(form, named_days_);
+}
+
+void CountedDates::count_due(EditorForm& form, const std::optional<int>& named_days)
+{
+    const auto& agreed = form.terms_payment_days;
+    const auto days = trimmed(agreed).empty() ? named_days : days_to_pay(agreed, 0);
+    if (!days)
         return;
-    named_days_ = due_days_ = days_to_pay(form.terms_payment_days, named.value_or(0));
-    form.due_date = due_days_ ? to_iso(add_days(date_, *due_days_)) : std::string();
+    due_days_ = days;
+    form.due_date = to_iso(add_days(date_, *days));
+}
+
+bool CountedDates::is_counted(const std::string& day, const std::optional<int>& days) const
+{
+    return days && parse_date(trimmed(day)) == add_days(std::max(date_, earliest_), *days);
 }
 
 void CountedDates::move(std::string& day, const std::optional<int>& days, Date date) const
 {
-    const auto counted_from = [&](Date from) { return add_days(std::max(from, earliest_), *days); };
-    if (days && parse_date(trimmed(day)) == counted_from(date_))
-        day = to_iso(counted_from(date));
+    if (is_counted(day, days))
+        day = to_iso(add_days(std::max(date, earliest_), *days));
 }
 
 }

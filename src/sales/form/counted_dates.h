@@ -18,12 +18,14 @@ public:
 
     // After each change of the form.
     void follow(EditorForm& form);
-    // The terms come from a preset.
-    void take_terms(const EditorForm& form);
+    // The terms come from a preset. Words in them say when to pay, unless somebody has typed the day.
+    void take_terms(EditorForm& form);
     // An offer becomes an invoice, which is due as its terms say.
-    void take_agreed_days(EditorForm& form);
+    void take_agreed_terms(EditorForm& form);
 
 private:
+    void count_due(EditorForm& form, const std::optional<int>& named_days);
+    bool is_counted(const std::string& day, const std::optional<int>& days) const;
     void move(std::string& day, const std::optional<int>& days, Date date) const;
 
     Date date_; // of the document

@@ -150,7 +150,7 @@ void EditedDocument::change_type(
     named_invoice_ = {};
     form_.current_doc_type = doc_type;
     if (doc_type == DocumentType::INVOICE)
-        dates_.take_agreed_days(form_);
+        dates_.take_agreed_terms(form_);
     apply_text_policy(form_, texts, use_default_texts);
     former_type_->begun = form_;
 }

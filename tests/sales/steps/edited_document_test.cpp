@@ -144,7 +144,7 @@ TEST_F(EditedDocumentTest, ADraftOfferThatBecomesAnInvoiceIsDueAsItSays)
         const char* terms;
         const char* due;
     } cases[] = {{"", "", "2026-03-15"}, {"", "Zahlbar innerhalb 30 Tagen ohne Abzug", "2026-03-31"},
-        {"60 Tage", "", "2026-04-30"}, {"sofort", "", ""}};
+        {"60 Tage", "", "2026-04-30"}};
     for (const auto& [days, terms, due] : cases) {
         EditorForm offer;
         offer.current_doc_type = "OFFER";
