@@ -1,5 +1,6 @@
-// The tab "Kontakte" with 10,000 contacts and 100,000 invoices. The figures may take twice as long as the
-// list of invoices that they are made of, a key in the search 50 ms.
+// The tab "Kontakte" with 10,000 contacts and 100,000 invoices, a third of them from before their customer
+// got another number and name. The figures may take twice as long as the list of invoices that they are made
+// of, a key in the search 50 ms.
 #include "database/connection.h"
 #include "foundation/hash.h"
 #include "platform/memory.h"
@@ -28,16 +29,18 @@ struct Business {
         SQLite::Transaction transaction(db);
         database::execute(db,
             "WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < ?1 - 1)"
-            " INSERT INTO customers (customer_number, name, street, zip, city, country, email, is_deleted)"
+            " INSERT INTO customers (customer_number, name, street, zip, city, country, email, is_deleted,"
+            " former_numbers, former_names)"
             " SELECT 'K-' || i, 'Kunde ' || (i * 7919 % 100003), 'Hauptstraße 5', '01067', 'Dresden', 'DE',"
-            " 'post' || i || '@kunde.de', 0 FROM n",
+            " 'post' || i || '@kunde.de', 0, iif(i % 3, NULL, 'A-' || i), iif(i % 3, NULL, 'Kunde') FROM n",
             {CONTACTS});
         database::execute(db,
             "WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < ?1 - 1)"
             " INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, customer_name,"
             " customer_number, date_issue, due_date, currency, gross_total, amount_due, deducted,"
             " payload_json, created_at, updated_at)"
-            " SELECT 's' || i, 'INVOICE', 'RE-' || i, 'RE-' || i, 'FINAL', 'Kunde', 'K-' || (i % ?2),"
+            " SELECT 's' || i, 'INVOICE', 'RE-' || i, 'RE-' || i, 'FINAL', 'Kunde',"
+            " iif(i % ?2 % 3, 'K-', 'A-') || (i % ?2),"
             " '2026-03-01', '2026-03-15', 'EUR', 184.45, 184.45, '',"
             " '{\"meta\": {\"doc_type\": \"INVOICE\"}, \"buyer\": {\"customer_number\": \"K-' || (i % ?2) ||"
             " '\"}, \"amounts\": {\"total_gross\": 184.45}}',"

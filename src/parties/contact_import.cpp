@@ -5,6 +5,7 @@
 #include "database/store_sql.h"
 #include "foundation/letters.h"
 #include "foundation/log.h"
+#include "foundation/matching.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "parties/contact_columns.h"
@@ -28,7 +29,7 @@ constexpr const char* DEFAULT_COUNTRY = "DE";
 struct CustomerKind {
     using Record = Customer;
     static auto fields() { return customer_columns(); }
-    static std::string number(const Customer& customer) { return customer.customer_number; }
+    static constexpr auto NUMBER = &Customer::customer_number;
     static std::string email(const Customer& customer)
     {
         return text_or(customer.email, customer.contact_email);
@@ -49,7 +50,7 @@ struct CustomerKind {
 struct VendorKind {
     using Record = Vendor;
     static auto fields() { return vendor_fields(); }
-    static std::string number(const Vendor& vendor) { return vendor.vendor_number; }
+    static constexpr auto NUMBER = &Vendor::vendor_number;
     static std::string email(const Vendor& vendor) { return vendor.contact_email; }
     static std::string datev_account(const Vendor& vendor)
     {
@@ -89,10 +90,10 @@ auto load_existing_index(Kind, const database::SQLiteStore* store)
         for (auto& contact : Kind::active(*store)) {
             index.names_and_emails.emplace(
                 to_lower(trimmed(contact.name)), to_lower(trimmed(Kind::email(contact))));
-            index.contacts.emplace(trimmed(Kind::number(contact)), std::move(contact));
+            index.contacts.emplace(trimmed(contact.*Kind::NUMBER), std::move(contact));
         }
         for (auto& contact : Kind::archived(*store))
-            index.contacts.emplace(trimmed(Kind::number(contact)), std::move(contact));
+            index.contacts.emplace(trimmed(contact.*Kind::NUMBER), std::move(contact));
     } catch (const std::exception& error) {
         LOG.warning("Kontakte-Import: Laden der Dublettenindizes fehlgeschlagen: {}", error.what());
     }
@@ -111,6 +112,39 @@ RowAction planned_action(const ContactImportRowPlan& row, DuplicateStrategy stra
 bool is_written(const ContactImportRowPlan& row)
 {
     return row.action == RowAction::create || row.action == RowAction::update;
+}
+
+bool has_only_digits(const std::string& text)
+{
+    return !text.empty() && std::ranges::all_of(text, is_digit);
+}
+
+// "1067", as spreadsheet programs leave it of "01067", or "1010" in Vienna.
+bool is_short(const std::string& postcode)
+{
+    return postcode.size() == 4 && has_only_digits(postcode);
+}
+
+// Of "01067" and "+49351815" spreadsheet programs leave "1067" and "49351815".
+bool is_what_is_left_of(const std::string& stored, const std::string& imported)
+{
+    const auto begin = stored.find_first_not_of("+0");
+    return begin != stored.npos && has_only_digits(imported) && stored.substr(begin) == imported;
+}
+
+// "4,93515E+11" was a long number.
+bool is_rounded(const std::string& text)
+{
+    static const std::regex FORM(R"(\d([.,]\d+)?[eE]\+\d+)");
+    return matches(text, FORM);
+}
+
+// "03. Mai" was "3-5", and "Dez 14" was "12-14".
+bool is_date(const std::string& text)
+{
+    static const std::regex FORM(
+        R"((\d\d\. ?)?(Jan|Feb|Mrz|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez)( \d\d)?|\d{4}-\d\d-\d\d)");
+    return matches(text, FORM);
 }
 
 // "Hauptstr. 5", "Lindenstr.7, 2. OG", "Am Tor 12 b" and "Weg 3-5" have a house number, "Straße des 17. Juni"
@@ -198,8 +232,9 @@ public:
     {
         ContactImportRowPlan row;
         row.row_no = row_no;
-        const auto record = read(cells, row);
-        row.number = Kind::number(record);
+        auto record = read(cells, row);
+        row.number = record.*Kind::NUMBER = number_of(record);
+        add_zero(record, row);
         row.name = record.name;
         row.email = Kind::email(record);
         row.postcode = record.postcode;
@@ -219,15 +254,56 @@ public:
     }
 
 private:
-    // Lists for spreadsheet programs have an apostrophe before what would be a formula: "'=…".
+    // Lists for spreadsheet programs have an apostrophe before what would be a formula or a number: "'=…",
+    // "'01067".
     static std::string cell(
         const std::vector<std::string>& cells, const ContactList::Column& column, ContactImportRowPlan& row)
     {
         auto text = ContactList::cell(cells, column);
-        if (text.size() < 2 || text[0] != '\'' || std::string_view("=+-@").find(text[1]) == text.npos)
+        if (is_rounded(text)) {
+            row.warnings.push_back(lost(column.header, text));
+            return {};
+        }
+        if (text.size() < 2 || text[0] != '\''
+            || (std::string_view("=+-@").find(text[1]) == text.npos
+                && text.find_first_not_of("0123456789 -/().,", 1) != text.npos))
             return text;
         row.with_apostrophe.push_back(text);
         return text.substr(1);
+    }
+
+    static std::string lost(const std::string& header, const std::string& text)
+    {
+        return fmt::format("{}: „{}“ hat die Tabellenkalkulation aus einer anderen Angabe gemacht. Das wird "
+                           "nicht übernommen.",
+            header, text);
+    }
+
+    // Of "0017" spreadsheet programs leave "17".
+    std::string number_of(const Record& record) const
+    {
+        constexpr size_t LONGEST = 10;
+        const auto& number = record.*Kind::NUMBER;
+        if (has_only_digits(number) && !index_.contacts.contains(number))
+            for (auto whole = "0" + number; whole.size() <= LONGEST; whole.insert(0, "0"))
+                if (const auto found = index_.contacts.find(whole); found != index_.contacts.end()
+                    && equals_ignoring_case(trimmed(found->second.name), record.name))
+                    return whole;
+        return number;
+    }
+
+    // To the postcode of a German address. "1010 Wien" may be stored with the country that is proposed for
+    // everybody.
+    void add_zero(Record& record, const ContactImportRowPlan& row) const
+    {
+        auto& postcode = record.postcode;
+        const auto* known = stored(row);
+        if (!is_short(postcode) || !row.names_country || record.country != DEFAULT_COUNTRY
+            || (known && known->postcode == postcode))
+            return;
+        postcode.insert(0, "0");
+        if constexpr (std::is_same_v<Record, Customer>)
+            record.zip = postcode;
     }
 
     Record read(const std::vector<std::string>& cells, ContactImportRowPlan& row) const
@@ -244,6 +320,10 @@ private:
         }
         if (has_plain_number_ && has_house_number(record.street))
             record.house_no.clear();
+        if (is_date(record.house_no)) {
+            row.warnings.push_back(lost("Hausnummer", record.house_no));
+            record.house_no.clear();
+        }
 
         const auto country = text_or(record.country_code, record.country);
         const auto code = country_code_of(country);
@@ -412,19 +492,13 @@ private:
         return std::ranges::find(COMPOSED, field) != std::end(COMPOSED);
     }
 
-    static std::string one_line(std::string text)
-    {
-        std::erase_if(text, [](char letter) { return letter == '\n' || letter == '\r'; });
-        return trimmed(text);
-    }
-
     bool same(const std::string& stored, const std::string& imported) const
     {
         if (stored == imported)
             return true;
-        const auto text = one_line(stored);
+        const auto text = collapse_blanks(stored);
         const auto& own = row_.with_apostrophe; // it may be the contact's own
-        return text == one_line(imported)
+        return text == collapse_blanks(imported) || is_what_is_left_of(text, imported)
             || (text == "'" + imported && std::ranges::find(own, text) != own.end());
     }
 
@@ -573,6 +647,14 @@ void plan_rows(const ContactList& list, const HeaderMapping& mapping, const data
             }
         }
     });
+    const auto short_ones = std::ranges::count_if(preview.rows, [](const ContactImportRowPlan& row) {
+        return !row.names_country && !row.duplicate_by_number && is_short(row.postcode);
+    });
+    if (short_ones > 0)
+        add_issue(preview, IssueLevel::hint, "short_postcodes",
+            fmt::format("Anschriften ohne Land, deren PLZ vier Stellen hat: {}. Fehlt ihnen die 0 am Anfang, "
+                        "tragen Sie bitte in der Spalte „Land“ DE ein: Dann wird sie ergänzt.",
+                short_ones));
     for (const auto& row : preview.rows) {
         for (const auto& error : row.errors)
             add_issue(preview, IssueLevel::blocker, "row_error", error, row.row_no);
@@ -651,7 +733,7 @@ private:
                 numbers.push_back(row.number);
         Stored stored;
         for (auto& record : Kind::read(db, numbers))
-            stored.emplace(Kind::number(record), std::move(record));
+            stored.emplace(record.*Kind::NUMBER, std::move(record));
         return stored;
     }
 

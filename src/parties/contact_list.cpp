@@ -27,18 +27,14 @@ std::vector<ContactList::Column> read_headers(const std::vector<std::string>& ce
     return columns;
 }
 
-// Spreadsheet programs break long cells into lines; the fields of a contact have one.
-std::string one_line(std::string text)
-{
-    std::erase_if(text, [](char letter) { return letter == '\n' || letter == '\r'; });
-    return text;
-}
-
 }
 
 std::string ContactList::cell(const std::vector<std::string>& row, const Column& column)
 {
-    return column.index < row.size() ? trimmed(row[column.index]) : std::string();
+    if (column.index >= row.size())
+        return {};
+    const auto& text = row[column.index];
+    return text.find_first_of("\r\n") == text.npos ? trimmed(text) : collapse_blanks(text);
 }
 
 ContactList read_csv_list(const std::filesystem::path& path)
@@ -56,7 +52,6 @@ ContactList read_csv_list(const std::filesystem::path& path)
         return list;
     list.columns = read_headers(rows.front().fields);
     for (auto& row : std::span(rows).subspan(1)) {
-        std::ranges::transform(row.fields, row.fields.begin(), one_line);
         const auto has_text
             = [&](const auto& column) { return !ContactList::cell(row.fields, column).empty(); };
         if (std::ranges::any_of(list.columns, has_text))

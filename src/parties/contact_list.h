@@ -16,6 +16,7 @@ struct ContactList {
     std::vector<Column> columns; // those with a header; of two with the same one the first
     std::vector<std::vector<std::string>> rows; // without blank ones
 
+    // In one line, as the fields of a contact are; cells may have several.
     static std::string cell(const std::vector<std::string>& row, const Column& column);
 };
 

@@ -123,16 +123,30 @@ Reached compare_reach(const PartyKey& a, const PartyKey& b)
     return reached;
 }
 
+// Who is to be forgotten, in one step or in several: his name says so, or he has another one than he had and
+// nothing left by which he is found. Who moves keeps his name, though his new address may be unknown yet.
+bool is_erased(const Customer& before, const PartyKey& was, const PartyKey& is)
+{
+    const auto name = letters_and_digits(is.name);
+    if (name.find("geloescht") != name.npos || name.find("anonymisiert") != name.npos)
+        return true;
+    const auto is_bare = [](const PartyKey& key) {
+        return is_same_address(key, {}) && (key.email + key.phone + key.vat_id).empty();
+    };
+    const bool is_renamed = !equals_ignoring_case(is.name, was.name) || !before.former.names.empty();
+    return is_renamed && is_bare(is) && !(is_bare(was) && before.former.addresses.empty());
+}
+
 // What documents say of him since he is stored otherwise than `before`.
 Json former_values(const Customer& before, const Customer& customer)
 {
     const auto was = key_of(before), is = key_of(customer);
-    // A number may go to somebody else, whose documents those of the former one are not. Who marries and
-    // moves keeps something.
-    const bool is_another = !is.number.empty() && is.number == was.number
+    // A number may go to somebody else, and who has none be typed over: the documents of the former one are
+    // not his. Who marries and moves keeps something.
+    const bool is_another = (was.number.empty() || is.number == was.number)
         && !equals_ignoring_case(is.name, was.name) && !is_same_address(is, was)
         && is_reached_otherwise(is, was);
-    if (is_another)
+    if (is_another || is_erased(before, was, is))
         return {{"former_numbers", nullptr}, {"former_names", nullptr}, {"former_addresses", nullptr}};
     const auto& [numbers, names, addresses] = before.former;
     return {

@@ -177,13 +177,57 @@ TEST_F(ContactImportTest, ReadsWhatSpreadsheetProgramsWrite)
     XlsxWriter writer(
         workbook, "Kunden", {"Kundennummer", "Name", "", "Straße", "PLZ", "Ort", "Land", "E-Mail"});
     writer.add_row({"K1", "Müller; \"Söhne\"", "gelb", "Gänsweg 3", "01067", "Döbeln", "AT", "a@b.de"});
-    writer.add_row({10001.0, "Zahl"});
+    writer.add_row({10001.0, "Zwei\nZeilen"});
     writer.finish();
     run("DELETE FROM customers");
     EXPECT_EQ(import(workbook.string()).created, 2);
     expected.id = customers_.find_customer("K1").value().id;
     EXPECT_EQ(customers_.find_customer("K1"), expected);
-    EXPECT_TRUE(customers_.find_customer("10001"));
+    EXPECT_EQ(customers_.find_customer("10001")->name, "Zwei Zeilen");
+}
+
+TEST_F(ContactImportTest, KeepsWhatASpreadsheetProgramHasDamaged)
+{
+    const Customer stored{.customer_number = "0017",
+        .name = "Löb",
+        .street = "Gänsweg",
+        .house_no = "3-5",
+        .postcode = "01067",
+        .city = "Dresden",
+        .phone = "+493518150815",
+        .contact_phone = "0351815",
+        .global_id = "4012345000009",
+        .zip = "01067"};
+    constexpr const char* HEADER = "Kundennummer;Name;Straße;Hausnr.;PLZ;Ort;Land;Telefon;Kontakt Telefon;"
+                                   "Leitweg-ID;Fax\r\n";
+    customers_.upsert_customer(stored);
+    const auto before = customers_.find_customer("0017");
+    auto preview = service_.build_preview({.file_path = file(std::string(HEADER)
+                                               + "17;Löb;Gänsweg;03. Mai;1067;Dresden;DE;493518150815;351815;"
+                                                 "4,01235E+12;\r\n")});
+    EXPECT_THAT(preview.rows.at(0).warnings,
+        testing::Contains(
+            HasSubstr("Leitweg-ID: „4,01235E+12“ hat die Tabellenkalkulation aus einer anderen Angabe")));
+    EXPECT_EQ(service_.execute_import(preview, DuplicateStrategy::update).updated, 1);
+    EXPECT_EQ(customers_.find_customer("0017"), before);
+
+    import(file(std::string(HEADER)
+        + "17;Kern;Weg;'3-5;'01099;Dresden;DE;4,93518E+11;'0351 815;;'s Fax\r\n"
+          "18;\"Huber AG\r\nNiederlassung Ulm\";Kai;7;1099;Dresden;Deutschland\r\n"
+          "19;Maier;Ring;1;1010;Wien;AT\r\n"));
+    const auto kern = customers_.find_customer("17").value(); // a list that counts from 1, too
+    EXPECT_EQ(join({kern.house_no, kern.zip, kern.phone, kern.contact_phone, kern.fax}, "|"),
+        "3-5|01099||0351 815|'s Fax");
+    EXPECT_EQ(customers_.find_customer("18")->name, "Huber AG Niederlassung Ulm");
+    EXPECT_EQ(customers_.find_customer("18")->zip, "01099");
+    EXPECT_EQ(customers_.find_customer("19")->zip, "1010");
+
+    // Without a country nobody knows, and DE is only assumed.
+    const auto in_vienna = customer_file("20;Berg;Ring 1;1010;Wien");
+    EXPECT_THAT(codes(service_.build_preview({.file_path = in_vienna})), ElementsAre("short_postcodes"));
+    import(in_vienna);
+    import(customer_file("20;Berg;Ring 1;1010;Wien;DE;;;;0043 1 55")); // as our own list says then
+    EXPECT_EQ(customers_.find_customer("20")->zip, "1010");
 }
 
 TEST_F(ContactImportTest, ReadsListsOfOtherPrograms)

@@ -71,6 +71,20 @@ TEST_F(MeantCustomer, KeepsHisDocumentsWhenHisNumberGoesToAnother)
     EXPECT_EQ(meant(former_otto), "");
 }
 
+TEST_F(MeantCustomer, HandsNothingOnToWhoIsTypedOverHim)
+{
+    for (const char* number : {"", "K-1"}) {
+        auto typed = add({.name = "Otto Berg", .city = "Ulm", .email = "otto@berg.example"});
+        const auto document = document_for(typed);
+        typed.customer_number = number;
+        typed.name = "Uwe Kern";
+        typed.city = "Kiel";
+        typed.email = "uwe@kern.example";
+        customers_.upsert_customer(typed);
+        EXPECT_EQ(meant(document), "") << number;
+    }
+}
+
 TEST_F(MeantCustomer, MayMarryMoveAndChangeHerMailAtOnce)
 {
     auto eva = add({.customer_number = "K-1",
@@ -84,6 +98,49 @@ TEST_F(MeantCustomer, MayMarryMoveAndChangeHerMailAtOnce)
     eva.email = "eva@voss.example";
     customers_.upsert_customer(eva);
     EXPECT_EQ(meant(document), eva.id) << "her telephone is the same";
+}
+
+TEST_F(MeantCustomer, LeavesNothingWhenHeIsToBeForgotten)
+{
+    const Customer eva{.customer_number = "K-1",
+        .name = "Eva Lang",
+        .street = "Weg 1",
+        .city = "Ulm",
+        .email = "eva@lang.example"};
+    const Customer named{.customer_number = "K-1", .name = "Eva Lang"};
+    const Customer emptied{.customer_number = "K-1", .name = "Kunde 17"};
+    auto crossed_out = eva;
+    crossed_out.name = "Gelöscht (DSGVO)";
+    auto renamed = eva;
+    renamed.name = "X";
+    const struct {
+        const char* how;
+        std::vector<Customer> steps;
+        bool is_forgotten = true;
+    } cases[] = {
+        {"emptied", {emptied}},
+        {"first the address", {named, emptied}},
+        {"first the name", {renamed, emptied}},
+        {"by name only", {crossed_out}},
+        {"by name, then emptied", {crossed_out, {.customer_number = "K-1", .name = "anonymisiert"}}},
+        {"her post came back", {named}, false},
+        {"she has married", {renamed}, false},
+    };
+    for (const auto& [how, steps, is_forgotten] : cases) {
+        run("DELETE FROM customers");
+        auto moved = add(eva);
+        moved.street = "Kai 7";
+        customers_.upsert_customer(moved);
+        for (const auto& step : steps)
+            customers_.upsert_customer(step);
+        EXPECT_EQ(customers_.find_customer("K-1")->former == FormerCustomer(), is_forgotten) << how;
+        EXPECT_EQ(meant(document_for(eva)), moved.id) << "her invoices are kept, and bear her number";
+    }
+
+    auto only_named = add({.name = "Müller"});
+    only_named.name = "Müller GmbH";
+    customers_.upsert_customer(only_named);
+    EXPECT_EQ(meant({.name = "Müller"}), only_named.id) << "nobody has ever known more";
 }
 
 TEST_F(MeantCustomer, IsNotTakenForHisFatherNorForAnotherOffice)

@@ -105,20 +105,23 @@ const char* state_code(finance::LinkState state)
     return state == finance::LinkState::linked ? "MAPPED" : "OPEN";
 }
 
-// By invoice, where its number alone does not tell who he is: the id under which he stands in a list of
-// customers.
+// By invoice, the id under which its customer stands in a list of customers.
 std::unordered_map<std::string, std::string> customer_ids(
     const ExportJob& job, std::span<const sales::ArchiveRow> invoices)
 {
     sales::KnownCustomers known(*job.source.store);
     std::unordered_map<std::string, const sales::ArchiveRow*> rows;
     std::vector<std::string> invoice_ids;
-    for (const auto& row : invoices)
-        if (const auto number = trimmed(row.customer_number); !known.is_told_by(number, row.customer)) {
+    std::unordered_map<std::string, std::string> ids;
+    for (const auto& row : invoices) {
+        const auto told = known.find_without_buyer(trimmed(row.customer_number), row.customer);
+        if (!told) {
             rows.emplace(row.id, &row);
             invoice_ids.push_back(row.id);
+        } else if (*told) {
+            ids.emplace(row.id, known.id_of(**told));
         }
-    std::unordered_map<std::string, std::string> ids;
+    }
     sales::read_documents(*job.source.documents, sales::DocumentType::INVOICE, invoice_ids,
         [&](const std::string& id, const Json& invoice) {
             const auto& row = *rows.at(id);

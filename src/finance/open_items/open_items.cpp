@@ -194,9 +194,9 @@ std::unordered_map<std::string, std::string> find_customers(const database::SQLi
     std::vector<std::string> ids;
     for (const auto& item : items) {
         const auto number = trimmed(item.customer_number);
-        customers.emplace(item.id, number);
-        if (!known.is_told_by(number, item.customer)
-            && (wanted_number.empty() || known.may_mean(wanted_number, number, item.customer))
+        const auto told = known.find_without_buyer(number, item.customer);
+        customers.emplace(item.id, told && *told ? figures_key(**told) : number);
+        if (!told && (wanted_number.empty() || known.may_mean(wanted_number, number, item.customer))
             && unclear.emplace(item.id, &item).second)
             ids.push_back(item.id);
     }

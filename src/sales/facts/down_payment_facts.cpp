@@ -18,8 +18,18 @@ namespace orvedo::sales {
 
 namespace {
 
-// Of what this invoice deducts: money that the customer had to get, as the books will take it.
-long long paid_with_credit(const InvoiceAmongOthers& all, Place chain)
+// What this invoice deducts of another one, in cents.
+struct Deducted {
+    long long entered = 0;
+    long long taken = 0; // by the books: nobody gets back more than he has paid
+    long long credit = 0; // of that, money that the customer had to get
+    long long open_again = 0; // since he had got it before
+
+    long long too_much() const { return entered - taken + open_again; }
+};
+
+// By chain, as the books will be once this invoice is issued.
+std::map<Place, Deducted> deducted_in_books(const InvoiceAmongOthers& all)
 {
     auto rows = all.rows;
     rows.push_back(all.own);
@@ -27,13 +37,48 @@ long long paid_with_credit(const InvoiceAmongOthers& all, Place chain)
     auto db = database::open_connection(all.repository.db_path(), database::Access::read);
     const auto received = read_money_received(db, rows);
     auto source = read_chain_source(rows, received);
+    const auto own = std::ranges::find(source.chains.effects, all.rows.size(), &InvoiceEffect::by);
+    if (own == source.chains.effects.end())
+        return {};
+    std::map<Place, Deducted> deducted;
+    const auto add = [&](const std::vector<InvoiceDeduction>& deductions, long long Deducted::*sum) {
+        for (const auto& each : deductions)
+            deducted[source.chains.chain_of(each.from)].*sum += each.gross;
+    };
+    add(own->deducts, &Deducted::entered);
+    add(own->credits, &Deducted::entered);
     pay_with_credits(source);
-    long long credit = 0;
-    for (const auto& effect : source.chains.effects)
-        if (effect.by == all.rows.size())
-            for (const auto& each : effect.credits)
-                credit += source.chains.chain_of(each.from) == chain ? each.gross : 0;
-    return credit;
+    if (own->credits.empty()) // down payments alone
+        return {};
+    add(own->deducts, &Deducted::taken);
+    add(own->credits, &Deducted::taken);
+    add(own->credits, &Deducted::credit);
+    const auto worths = read_invoice_worths(rows, received).invoices;
+    for (auto& [chain, each] : deducted) {
+        long long open = 0;
+        for (const auto place : source.chains.members(chain))
+            open += worths[place].open();
+        if (each.credit > 0 && open - each.credit <= 1) // nothing was before
+            each.open_again = std::max(0LL, open);
+    }
+    return deducted;
+}
+
+std::string given_back_again(const InvoiceAmongOthers& all)
+{
+    const auto deducted = all.own.deducted.empty() ? std::map<Place, Deducted>() : deducted_in_books(all);
+    for (const auto& payment : all.own.deducted) {
+        const auto place = all.find(all.issued, payment);
+        const auto found = place ? deducted.find(all.chains.chain_of(*place)) : deducted.end();
+        if (found != deducted.end() && found->second.too_much() > 1)
+            return fmt::format(
+                "Von {} stehen dem Kunden noch {} zu, abgezogen werden hier aber {}. Was ihm überwiesen oder "
+                "mit einer anderen Rechnung verrechnet wurde, hat er schon.",
+                all.rows[*place].number,
+                money(found->second.entered - found->second.too_much(), all.own.currency),
+                money(found->second.entered, all.own.currency));
+    }
+    return {};
 }
 
 std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, const long long own)
@@ -58,7 +103,7 @@ std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, const
         return {};
     // Who has cancelled a down payment has often sent it back, too, and linked no payment.
     if (const bool is_cancelled = asked <= 0 && row.claim > 0;
-        !is_cancelled && own <= paid_with_credit(all, chain) + 1)
+        !is_cancelled && own <= deducted_in_books(all)[chain].credit + 1)
         return {};
     if (asked <= 0)
         return fmt::format(
@@ -156,6 +201,8 @@ Facts down_payment_facts(const InvoiceAmongOthers& all)
             facts.push_back(deducted_with_its_parts(all, deducted, chain));
             facts.push_back(deducted_too_little(all, chain, cents));
         }
+    if (std::ranges::all_of(facts, &std::string::empty))
+        facts.push_back(given_back_again(all));
     return facts;
 }
 

@@ -5,6 +5,8 @@
 #include "foundation/text.h"
 #include "parties/customers.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/form_load.h"
+#include "sales/parties/present_parties.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/store/sales_repository.h"
@@ -42,11 +44,32 @@ std::vector<std::string> numbers_of_customer(const SalesRepository& repository, 
     return parties::Customers(store).list_numbers(number);
 }
 
+// Who has no number is known by his name, whatever it is today, and by those that he had and nobody else has.
+std::vector<std::string> names_of_customer(
+    const SalesRepository& repository, const Json& invoice, const std::string& name)
+{
+    std::vector<std::string> names{fold(name)};
+    if (!repository.use_db())
+        return names;
+    const database::SQLiteStore store(
+        repository.db_path(), {.read_only = true, .shared_mode = repository.shared_mode()});
+    const parties::Customers customers(store);
+    const auto stored = customers.find_meant_customer(customer_key(load_form(invoice).parties));
+    if (!stored)
+        return names;
+    names.push_back(fold(stored->name));
+    for (const auto& former : split(stored->former.names, "\n"))
+        if (!former.empty() && customers.find_namesakes(former).empty())
+            names.push_back(fold(former));
+    return names;
+}
+
 }
 
 InvoiceAmongOthers::InvoiceAmongOthers(const SalesRepository& all, const Json& document)
     : repository(all), invoice(document), own(extract_archive_row(document, DocumentType::INVOICE)),
       customer_numbers(numbers_of_customer(all, own.customer_number)),
+      customer_names(names_of_customer(all, document, own.customer)),
       rows(all.list_invoices_for_archive_strict()), of_order(made_from_order(all, document))
 {
     if (const auto draft = std::ranges::find(rows, own.id, &ArchiveRow::id); draft != rows.end()) {
@@ -205,7 +228,7 @@ bool InvoiceAmongOthers::is_of_same_draft(const ArchiveRow& row) const
 bool InvoiceAmongOthers::is_same_customer(const ArchiveRow& row) const
 {
     return own.customer_number.empty() || row.customer_number.empty()
-        ? fold(own.customer) == fold(row.customer)
+        ? std::ranges::count(customer_names, fold(row.customer)) > 0
         : std::ranges::count(customer_numbers, row.customer_number) > 0;
 }
 

@@ -1,4 +1,5 @@
 #include "foundation/json_access.h"
+#include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/facts/invoice_among_others.h"
@@ -96,6 +97,36 @@ std::string billed_again(const InvoiceAmongOthers& all, const std::vector<Billed
             all.rows[all.chains.standing(repeated->place)].number);
 }
 
+// Its parts come to the order, a little more or less, and this invoice asks for all of it once more. An order
+// that is billed each month may have its parts within one, too, or other sums each time.
+std::string billed_in_parts(
+    const InvoiceAmongOthers& all, const Json& order, const std::vector<BilledPart>& parts)
+{
+    const auto ordered = std::llround(number_at(order, "amounts.total_gross") * 100);
+    if (parts.size() < 2 || signed_cents(all.own, all.own.gross) < ordered
+        || !has_positions_of(all.invoice, order) || !all.deducted_without_number(all.own).empty())
+        return {};
+    auto left = ordered;
+    std::vector<std::string> numbers;
+    for (const auto& part : parts) {
+        left -= all.sum_of(part.place);
+        numbers.push_back(all.rows[all.chains.standing(part.place)].number);
+    }
+    const auto is_month_of_all = [&](const Json& invoice) {
+        return std::ranges::all_of(
+            parts, [&](const BilledPart& part) { return are_within_a_month(invoice, part.invoice); });
+    };
+    const bool comes_each_month
+        = !is_month_of_all(all.invoice) && std::ranges::all_of(parts, is_month_of_all, &BilledPart::invoice);
+    std::ranges::sort(numbers);
+    return comes_each_month || 10 * std::abs(left) > ordered
+        ? std::string()
+        : fmt::format("Derselbe Auftrag ist schon in Teilen berechnet: {}. Der Kunde müsste ihn doppelt "
+                      "bezahlen. Abziehen lassen sich die Teile im Dokumenteditor unter „Abschläge“. Ist "
+                      "diese Rechnung überflüssig, löschen Sie bitte den Entwurf.",
+            join(numbers, ", "));
+}
+
 // What a surcharge adds to the order, in cents.
 long long surcharges(const Json& order, long long ordered)
 {
@@ -116,7 +147,9 @@ Facts billed_before(const InvoiceAmongOthers& all, const Json& order)
     const auto is_more = billed > ordered + surcharges(order, ordered) + std::ssize(parts); // each is rounded
     auto facts = positions_asked_twice(order, all.invoice, delivered_parts(all, parts));
     if (facts.empty() && is_more)
-        return {2 * billed > 3 * ordered ? billed_again(all, parts) : std::string()};
+        return {2 * billed > 3 * ordered
+                ? text_or(billed_in_parts(all, order, parts), billed_again(all, parts))
+                : std::string()};
     std::ranges::copy(adjusted_twice(order, all.invoice, invoices), std::back_inserter(facts));
     return facts;
 }

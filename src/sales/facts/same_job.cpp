@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cmath>
 #include <optional>
 
@@ -122,12 +123,17 @@ bool is_same_buyer(const Json& one, const Json& other)
             && parties::is_same_address(first, second) && (!are_numbered || !trimmed(first.address).empty()));
 }
 
-bool repeats(const Json& invoice, const Json& other)
+bool has_positions_of(const Json& invoice, const Json& other)
 {
     const auto& lines = list_at(invoice, "lines");
     const auto repeated
         = std::ranges::count_if(lines, [&](const Json& line) { return contains_line(other, line); });
-    return 2 * repeated > std::ssize(lines)
+    return 2 * repeated > std::ssize(lines);
+}
+
+bool repeats(const Json& invoice, const Json& other)
+{
+    return has_positions_of(invoice, other)
         && trimmed_at(invoice, PERIOD_END) == trimmed_at(other, PERIOD_END)
         && month_of(service_day(invoice)) == month_of(service_day(other));
 }
@@ -168,6 +174,14 @@ bool are_of_one_period(const Json& invoice, const Json& other, const std::string
     return day == others
         || (!day.empty() && !others.empty()
             && series_period_key(day, unit) == series_period_key(others, unit));
+}
+
+bool are_within_a_month(const Json& invoice, const Json& other)
+{
+    constexpr std::chrono::days SHORTEST(28);
+    const auto day = parse_date(service_day(invoice)), others = parse_date(service_day(other));
+    return day && others
+        && std::chrono::abs(std::chrono::sys_days(*day) - std::chrono::sys_days(*others)) < SHORTEST;
 }
 
 bool has_higher_price(const Json& document, const Json& former)

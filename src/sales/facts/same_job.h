@@ -27,8 +27,9 @@ std::string order_of(const Json& invoice);
 // have one name, and often one address.
 bool is_same_buyer(const Json& one, const Json& other);
 
-// Most of its positions, for the same time. Extra work has others, and who bills an order by the month or
-// week says for which.
+// Most of its positions. Extra work has others.
+bool has_positions_of(const Json& invoice, const Json& other);
+// For the same time, too: who bills an order by the month or week says for which.
 bool repeats(const Json& invoice, const Json& other);
 
 struct RepeatedPosition {
@@ -42,6 +43,8 @@ std::vector<RepeatedPosition> repeated_positions(
 
 // Whether the work of both was done in one "week", "month", "quarter" or "year".
 bool are_of_one_period(const Json& invoice, const Json& other, const std::string& unit);
+// Whichever months of the calendar these are.
+bool are_within_a_month(const Json& invoice, const Json& other);
 
 // The same positions for more money. Two children who learn the same pay the same, or less for the second.
 bool has_higher_price(const Json& document, const Json& former);

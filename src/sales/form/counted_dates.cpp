@@ -4,6 +4,7 @@
 #include "sales/rules/payment_term.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace orvedo::sales {
 
@@ -29,7 +30,7 @@ std::optional<int> days_until(const std::string& day, const EditorForm& form)
 
 CountedDates::CountedDates(const EditorForm& form)
     : date_(date_of(form).value_or(today())), earliest_(std::min(date_, today())),
-      named_days_(days_until(form.due_date, form))
+      named_days_(days_until(form.due_date, form)), agreed_term_(trimmed(form.terms_payment_days))
 {
     const auto term = net_days(form.payment_terms_text);
     const auto counted = [&](const std::string& day) {
@@ -50,8 +51,12 @@ void CountedDates::follow(EditorForm& form)
         move(form.valid_until, valid_days_, *date);
         date_ = *date;
     }
+    const auto term = trimmed(form.terms_payment_days);
+    const bool is_new_term = std::exchange(agreed_term_, term) != term;
     if (form.current_doc_type != DocumentType::INVOICE) // an offer says what will be agreed
         return;
+    if (is_new_term && !term.empty())
+        take_term(form, days_to_pay(term, 0));
     const auto days = days_until(form.due_date, form);
     if (!days || days == named_days_)
         return;
@@ -64,35 +69,38 @@ void CountedDates::follow(EditorForm& form)
 void CountedDates::take_terms(EditorForm& form)
 {
     named_days_ = net_days(form.payment_terms_text);
-    if (is_counted(form.due_date, due_days_))
-        count_due(form, typed_net_days(form.payment_terms_text));
+    take_term(form, typed_net_days(form.payment_terms_text));
 }
 
 void CountedDates::take_agreed_terms(EditorForm& form)
 {
     named_days_ = net_days(form.payment_terms_text);
-    count_due(form, named_days_);
+    const auto& agreed = form.terms_payment_days;
+    const auto days = trimmed(agreed).empty() ? named_days_ : days_to_pay(agreed, 0);
+    if (days)
+        form.due_date.clear(); // nobody has read it in the offer
+    take_term(form, days);
 }
 
-void CountedDates::count_due(EditorForm& form, const std::optional<int>& named_days)
+void CountedDates::take_term(EditorForm& form, const std::optional<int>& days)
 {
-    const auto& agreed = form.terms_payment_days;
-    const auto days = trimmed(agreed).empty() ? named_days : days_to_pay(agreed, 0);
-    if (!days)
+    const auto due = parse_date(trimmed(form.due_date));
+    const bool is_typed = due && !(due_days_ && *due == counted_from(date_, *due_days_));
+    if (!days || is_typed)
         return;
     due_days_ = days;
-    form.due_date = to_iso(add_days(date_, *days));
-}
-
-bool CountedDates::is_counted(const std::string& day, const std::optional<int>& days) const
-{
-    return days && parse_date(trimmed(day)) == add_days(std::max(date_, earliest_), *days);
+    form.due_date = to_iso(counted_from(date_, *days));
 }
 
 void CountedDates::move(std::string& day, const std::optional<int>& days, Date date) const
 {
-    if (is_counted(day, days))
-        day = to_iso(add_days(std::max(date, earliest_), *days));
+    if (days && parse_date(trimmed(day)) == counted_from(date_, *days))
+        day = to_iso(counted_from(date, *days));
+}
+
+Date CountedDates::counted_from(Date date, int days) const
+{
+    return add_days(std::max(date, earliest_), days);
 }
 
 }

@@ -9,8 +9,9 @@ namespace orvedo::sales {
 
 // Until when an invoice is to be paid and an offer holds. When the document's date changes, they stay as many
 // days after it; one that is dated back leaves them alone, since the customer gets it no earlier. What
-// somebody types stays, and so does a day more than a month ahead, which was agreed on as such. The program's
-// own sentence in the terms of an invoice names the days, until somebody changes it.
+// somebody types stays, and so does a day more than a month ahead, which was agreed on as such. An invoice is
+// due by the term that is typed into it, as its copies will be. The program's own sentence in its terms names
+// the days, until somebody changes it.
 class CountedDates {
 public:
     // As they stand in a document that was opened, or were just counted from its date.
@@ -24,15 +25,16 @@ public:
     void take_agreed_terms(EditorForm& form);
 
 private:
-    void count_due(EditorForm& form, const std::optional<int>& named_days);
-    bool is_counted(const std::string& day, const std::optional<int>& days) const;
+    void take_term(EditorForm& form, const std::optional<int>& days);
     void move(std::string& day, const std::optional<int>& days, Date date) const;
+    Date counted_from(Date date, int days) const;
 
     Date date_; // of the document
     Date earliest_; // that counts
     std::optional<int> due_days_; // none: it follows nothing
     std::optional<int> valid_days_;
     std::optional<int> named_days_;
+    std::string agreed_term_; // as typed
 };
 
 }

@@ -48,8 +48,8 @@ void load_type_block(EditorForm& form, const Json& snapshot)
 {
     form.service_date = first_text(snapshot,
         {"invoice.service_date", "invoice.service_period_start", "doc.service_date", "service_date"});
-    if (form.current_doc_type == DocumentType::OFFER)
-        form.valid_until = first_text(snapshot, {"offer.valid_until", "doc.valid_until"});
+    // An invoice may still become an offer.
+    form.valid_until = first_text(snapshot, {"offer.valid_until", "doc.valid_until"});
     if (form.current_doc_type != DocumentType::INVOICE)
         return;
     auto variant = first_text(snapshot, {"invoice.invoice_variant", "doc.invoice_variant"});

@@ -72,6 +72,8 @@ void follow_named(EditorForm& form, const NamedInvoices& named, bool is_small_bu
     const bool is_corrected = now.small_business.has_value();
     if (has_service_of(form, former) || (is_corrected && has_service_of(form, {})))
         take_service(form, now);
+    else if (!form.service_date.empty()) // only when it ended, or the delivery, was typed
+        follow(&EditorForm::service_date);
 
     take_tax_status(form, now.small_business, is_small_business_today);
     if (!is_corrected)

@@ -62,11 +62,20 @@ size_t KnownCustomers::count(const std::string& number) const
         [&](const Customer* each) { return trimmed(each->customer_number) == number; }));
 }
 
-bool KnownCustomers::is_told_by(const std::string& number, const std::string& name) const
+std::optional<const Customer*> KnownCustomers::find_without_buyer(
+    const std::string& number, const std::string& name) const
 {
     const auto& numbered = known(by_number_, number);
-    return numbered.empty() ? known(by_name_, fold(trimmed(name))).empty()
-                            : numbered.size() == 1 && count(number) == 1;
+    if (numbered.empty() && known(by_name_, fold(trimmed(name))).empty())
+        return nullptr;
+    if (numbered.size() != 1)
+        return std::nullopt;
+    const auto* customer = numbered.front();
+    const auto is_name
+        = [&](const std::string& own) { return equals_ignoring_case(trimmed(own), trimmed(name)); };
+    const bool is_he = count(number) == 1 || is_name(customer->name)
+        || std::ranges::any_of(split(customer->former.names, "\n"), is_name);
+    return is_he ? std::optional(customer) : std::nullopt;
 }
 
 bool KnownCustomers::may_mean(

@@ -4,6 +4,7 @@
 #include "parties/customers.h"
 
 #include <deque>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -19,9 +20,10 @@ public:
     parties::Customer& add(const parties::Customer& customer);
     const std::deque<parties::Customer>& all() const { return customers_; } // active ones first
     size_t count(const std::string& number) const; // of those who have it
-    // Whether a document with that number means whoever has it now, or nobody who is stored. Else its buyer
-    // has to tell.
-    bool is_told_by(const std::string& number, const std::string& name) const;
+    // Whom a document with that number means: whoever has it now, or alone had it once and was called so;
+    // null for nobody who is stored. Without an answer its buyer has to tell.
+    std::optional<const parties::Customer*> find_without_buyer(
+        const std::string& number, const std::string& name) const;
     // Whether the buyer could tell that it means the customer who has the number `own` now.
     bool may_mean(const std::string& own, const std::string& number, const std::string& name) const;
     // His number; with his row in the database where he has none, or where others have it too: "#17".

@@ -204,6 +204,19 @@ void EditedDocument::change_type_back(const PartyForms& parties)
     state_.dirty = was_dirty || form_ != former || parties != former_parties;
 }
 
+void EditedDocument::load_default_texts(const DocTexts& texts)
+{
+    const auto before = form_;
+    sales::load_default_texts(form_, texts, Texts::replace);
+    if (!former_type_)
+        return;
+    for_each_value(Owner::type, [&, &begun = former_type_->begun](auto member) {
+        if (before.*member != form_.*member)
+            begun.*member = form_.*member;
+    });
+    former_type_->form.language = form_.language;
+}
+
 bool EditedDocument::adjust_texts(const std::function<bool(EditorForm&)>& change)
 {
     if (!former_type_)

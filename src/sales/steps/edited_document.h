@@ -66,6 +66,9 @@ public:
     // nothing to save until somebody types.
     void change_type(const std::string& doc_type, const PartyForms& parties, const DocTexts& texts,
         bool use_default_texts);
+    // The usual texts, which the user has asked for or which come with another language. They are no more
+    // typed than those of a new type are.
+    void load_default_texts(const DocTexts& texts);
     // The program itself changes texts of the form: nobody has typed them.
     bool adjust_texts(const std::function<bool(EditorForm&)>& change);
 

@@ -108,7 +108,9 @@ private:
         for (const auto& [by, gross] : payment.deducted)
             rest -= gross;
         // Rent may hold an advance on the year's costs: whoever deducts that doesn't claim the rent anew.
-        if (source_.rows[chain].variant != "DOWN_PAYMENT"
+        // Where less than a quarter is left, it was kept back of a part bill, though no payment tells.
+        const bool may_be_rent = 4 * rest >= account.asked_on(day);
+        if (source_.rows[chain].variant != "DOWN_PAYMENT" && may_be_rent
             && account.unpaid_on(source_.written_on(claimed_by)) != rest)
             return {};
         return {std::clamp(account.unpaid_on(day), 0LL, std::max(0LL, rest)), claimed_by};

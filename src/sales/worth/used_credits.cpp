@@ -46,6 +46,7 @@ private:
     struct Deducted {
         long long sum = 0;
         Moment known; // what stands in the chain
+        long long beside = 0; // credits of it that are deducted by their own numbers
     };
 
     Place chain_of(Place place) const { return source_.chains.chain_of(place); }
@@ -85,6 +86,9 @@ private:
             deducted.sum += each.gross;
             deducted.known = std::max(deducted.known, written(each.from));
         }
+        for (const auto& each : effect.credits)
+            if (const auto deducted = chains.find(chain_of(each.from)); deducted != chains.end())
+                deducted->second.beside += each.gross;
         const auto own = chain_of(effect.by);
         chains.erase(own);
         for (const auto& [chain, deducted] : chains) {
@@ -109,15 +113,19 @@ private:
         const auto [total, claim, most] = standing(chain, deducted.known);
         if (total <= 0)
             return sum;
+        const auto too_much = std::max(0LL, paid_until(deducted.known.first, chain) - claim);
+        const auto credit = sum + deducted.beside;
+        const bool is_whole = sum != total && (credit == too_much || credit == most - claim);
         const auto& variant = source_.rows[chain].variant;
-        const bool is_final = source_.rows[by].variant == "FINAL_INVOICE";
-        const bool is_advance = variant == "DOWN_PAYMENT" || (is_final && variant != "FINAL_INVOICE");
+        // A final invoice may deduct the advance in a rent, but hardly by chance just what is a credit.
+        const bool may_be_advance
+            = source_.rows[by].variant == "FINAL_INVOICE" && variant != "FINAL_INVOICE" && !is_whole;
+        const bool is_advance = variant == "DOWN_PAYMENT" || may_be_advance;
         if (is_advance && sum <= total)
             return 0;
-        const auto too_much = std::max(0LL, paid_until(deducted.known.first, chain) - claim);
         const bool is_all = too_much > 0 && sum >= too_much && sum - too_much <= discount_of(chain);
-        const bool is_part = sum != total && (sum < too_much || sum == most - claim);
-        return !is_advance && (is_all || is_part) ? sum : std::clamp(sum - total, 0LL, too_much);
+        const bool is_part = sum != total && sum < too_much;
+        return !is_advance && (is_whole || is_all || is_part) ? sum : std::clamp(sum - total, 0LL, too_much);
     }
 
     // Both times he may have paid less.

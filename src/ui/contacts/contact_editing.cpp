@@ -77,6 +77,20 @@ ContactKey contact_key(const Vendor& vendor)
     return {ContactType::vendor, vendor.vendor_number, vendor.name};
 }
 
+// Whether the contact who was opened has served as the pattern for another.
+template <class Record>
+Answer ask_who_it_is(const Record& opened, const Record& typed, const std::string& hint, QWidget* parent)
+{
+    const auto label = [](const Record& record) {
+        const auto key = contact_key(record);
+        return "„" + trimmed(key.name) + "“" + (trimmed(key.number).empty() ? "" : " (" + key.number + ")");
+    };
+    return notify_question(TITLE,
+        to_qt(hint + "Geöffnet war " + label(opened) + ". Ist " + label(typed)
+            + " ein weiterer Kontakt oder derselbe mit neuen Angaben?"),
+        parent, {.yes = "Weiterer Kontakt", .no = "Derselbe"});
+}
+
 bool is_read_only(const std::exception& error)
 {
     const auto* sqlite = dynamic_cast<const SQLite::Exception*>(&error);
@@ -171,18 +185,26 @@ ContactEditing::Outcome ContactEditing::save(const Record* before, const Record&
     auto repo = store();
     if (!repo)
         return Outcome::refused;
-    if (const auto reasons = duplicate_reasons(*repo, before, input); !reasons.empty()) {
-        const auto question
-            = "Mögliche Dublette erkannt:\n- " + join(reasons, "\n- ") + "\n\nTrotzdem speichern?";
-        if (!notify_confirm(TITLE, to_qt(question), parent_))
-            return Outcome::given_up;
+    const auto is_same = is_same_contact(before, input);
+    const auto* meant = is_same == true ? before : nullptr;
+    const auto reasons = duplicate_reasons(*repo, meant, input);
+    const auto hint
+        = reasons.empty() ? std::string() : "Mögliche Dublette erkannt:\n- " + join(reasons, "\n- ") + "\n\n";
+    // Who has typed over a contact is asked who it is, where only he knows or there is a question anyway.
+    if (before && !meant && !(is_same && reasons.empty())) {
+        const auto answer = ask_who_it_is(*before, input, hint, parent_);
+        if (answer == Answer::cancel)
+            return Outcome::refused;
+        meant = answer == Answer::no ? before : nullptr;
+    } else if (!reasons.empty() && !notify_confirm(TITLE, to_qt(hint + "Trotzdem speichern?"), parent_)) {
+        return Outcome::given_up;
     }
     const auto texts = texts_for(input);
     repo = store_for_writing(app_, texts.action, parent_);
     if (!repo)
         return Outcome::refused;
     try {
-        if (const auto refusal = save_contact(*repo, before, input); !refusal.empty()) {
+        if (const auto refusal = save_contact(*repo, meant, input); !refusal.empty()) {
             notify_warning(TITLE, to_qt(refusal), parent_);
             return Outcome::refused;
         }
@@ -194,7 +216,7 @@ ContactEditing::Outcome ContactEditing::save(const Record* before, const Record&
         return Outcome::refused;
     }
     if constexpr (std::is_same_v<Record, Customer>)
-        tell_others(before, input);
+        tell_others(meant, input);
     return Outcome::saved;
 }
 
@@ -210,7 +232,7 @@ void ContactEditing::tell_others(const Customer* before, const Customer& saved)
         return;
     auto draft = editor->document().parties();
     const auto key = customer_key(draft);
-    const auto& known = is_same_customer(before, saved) ? *before : saved;
+    const auto& known = before ? *before : saved;
     if (!means_the_same(key, parties::key_of(known)))
         return;
     const auto former = before ? sales::form_from_customer(*before) : Customer();

@@ -13,14 +13,12 @@ struct ContactKey {
     parties::ContactType type = parties::ContactType::customer;
     std::string number;
     std::string name; // counts where there is no number
-    std::string id; // of a customer, as long as it is known
+    std::string id; // as long as it is known
 
     bool fits(const Contact& contact) const
     {
-        if (contact.type() != type || contact.number() != number)
-            return false;
-        const auto* customer = contact.customer();
-        return !number.empty() || (customer && !id.empty() ? customer->id == id : contact.name() == name);
+        return contact.type() == type && contact.number() == number
+            && (!number.empty() || (id.empty() ? contact.name() == name : contact.id() == id));
     }
 };
 

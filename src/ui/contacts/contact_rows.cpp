@@ -183,9 +183,7 @@ std::vector<Json> build_contact_rows(
         row["finance"] = marker_of(contact, figures);
         row["urgent"] = is_urgent(contact, figures);
         row["index"] = index;
-        // Those without a number are told apart by their names.
-        row["id"] = fmt::format("{}|{}|{}", text_at(row, "type"), contact.number(),
-            contact.number().empty() ? contact.name() : "");
+        row["id"] = text_at(row, "type") + contact.id(); // without a number, two may share a name
         rows.push_back(std::move(row));
     }
     return rows;

@@ -21,6 +21,8 @@ struct Contact {
     {
         return customer() ? parties::ContactType::customer : parties::ContactType::vendor;
     }
+    // Of the row in its table.
+    std::string id() const { return customer() ? customer()->id : std::to_string(vendor()->id); }
     std::string number() const { return customer() ? customer()->customer_number : vendor()->vendor_number; }
     std::string name() const { return customer() ? customer()->name : vendor()->name; }
 };
@@ -35,9 +37,8 @@ StoredContacts read_contacts(const database::SQLiteStore& store, const std::stri
 // Whether the view shows the contact. Without figures its finance filters let everybody pass.
 bool shows(const ContactsSavedView& view, const Contact& contact, const ContactFigures* figures);
 
-// The records for the list, their members named after its columns; `index` is the contact's place, `id`
-// tells it from others. A finance
-// sort brings them in its order.
+// The records for the list, their members named after its columns; `index` is the contact's place, `id` tells
+// it from others. A finance sort brings them in its order.
 std::vector<Json> build_contact_rows(
     const std::vector<Contact>& contacts, const ContactsSavedView& view, const ContactFigures* figures);
 

@@ -5,6 +5,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::ui {
@@ -51,13 +52,47 @@ Record keep_changes_of_others(const std::optional<Record>& stored, const Record*
     return stored && before ? parties::changes_on(*stored, *before, typed, fields_of(typed)) : typed;
 }
 
-// With another name or address he is a new one, and the former data were his template.
-bool is_same_vendor(const Vendor* before, const Vendor& vendor)
+parties::PartyKey key_of(const Vendor& vendor)
 {
-    return before
-        && (trimmed(before->vendor_number).empty() || before->vendor_number == vendor.vendor_number
-            || (before->name == vendor.name && before->street == vendor.street
-                && before->city == vendor.city));
+    return {.number = trimmed(vendor.vendor_number),
+        .name = trimmed(vendor.name),
+        .address = vendor.street + " " + vendor.city,
+        .email = trimmed(vendor.contact_email),
+        .phone = trimmed(vendor.contact_phone),
+        .vat_id = trimmed(vendor.vat_id)};
+}
+
+// Beside name and address. Accounts at the tax adviser's often are the contact's number, and follow it.
+template <class Record>
+bool has_other_data(const Record& before, const Record& typed)
+{
+    constexpr std::string_view ASIDE[]
+        = {"customer_number", "vendor_number", "name", "street", "zip", "city", "country", "country_code",
+            "datev_debtor_number", "datev_creditor_account_no", "datev_creditor_number"};
+    return std::ranges::any_of(fields_of(typed), [&](const auto& field) {
+        return std::ranges::find(ASIDE, field.name) == std::end(ASIDE)
+            && trimmed(before.*field.member) != trimmed(typed.*field.member);
+    });
+}
+
+template <class Record>
+std::optional<bool> is_same(const Record* before, const Record& typed)
+{
+    if (!before)
+        return false;
+    const auto was = key_of(*before), is = key_of(typed);
+    if (was.number == is.number)
+        return true;
+    const bool has_name = equals_ignoring_case(was.name, is.name);
+    const bool lives_there = is_same_address(was, is);
+    if (was.number.empty()) { // he gets his first, and may have moved
+        const int others
+            = !has_name + (!lives_there && !is_same_address(was, {})) + is_reached_otherwise(was, is);
+        return others < 2 ? std::optional(true) : std::nullopt;
+    }
+    if (!has_name || !lives_there)
+        return false;
+    return has_other_data(*before, typed) ? std::nullopt : std::optional(true);
 }
 
 // A failed look for duplicates keeps nobody from saving.
@@ -74,13 +109,14 @@ std::vector<std::string> look_for_duplicates(Look look)
 
 }
 
-bool is_same_customer(const Customer* before, const Customer& customer)
+std::optional<bool> is_same_contact(const Customer* before, const Customer& customer)
 {
-    if (!before || trimmed(before->customer_number).empty()
-        || before->customer_number == customer.customer_number)
-        return before != nullptr;
-    const auto was = key_of(*before), is = key_of(customer);
-    return equals_ignoring_case(was.name, is.name) && is_same_address(was, is);
+    return is_same(before, customer);
+}
+
+std::optional<bool> is_same_contact(const Vendor* before, const Vendor& vendor)
+{
+    return is_same(before, vendor);
 }
 
 std::string save_contact(const database::SQLiteStore& store, const Customer* before, const Customer& customer)
@@ -90,7 +126,7 @@ std::string save_contact(const database::SQLiteStore& store, const Customer* bef
         auto stored = database::first(parties::read_customers(db, {number}));
         if (stored && !(before && before->id == stored->id))
             return taken_by(number, stored->name, parties::is_archived_customer(db, number));
-        if (!stored && is_same_customer(before, customer))
+        if (!stored && before)
             stored = parties::read_customer(db, before->id);
         parties::write_customer(
             db, keep_changes_of_others(stored, before, customer), stored ? &*stored : nullptr);
@@ -105,7 +141,7 @@ std::string save_contact(const database::SQLiteStore& store, const Vendor* befor
         auto stored = database::first(parties::read_vendors(db, {number}));
         if (stored && !(before && before->id == stored->id))
             return taken_by(number, stored->name, stored->is_deleted);
-        if (!stored && is_same_vendor(before, vendor))
+        if (!stored && before)
             stored = parties::read_vendor(db, before->id);
         const auto kept = keep_changes_of_others(stored, before, vendor);
         if (stored && stored->vendor_number != kept.vendor_number)
@@ -127,7 +163,7 @@ bool is_archived(const database::SQLiteStore& store, parties::ContactType type, 
 std::vector<std::string> duplicate_reasons(
     const database::SQLiteStore& store, const Customer* before, const Customer& customer)
 {
-    const auto& stored = is_same_customer(before, customer) ? *before : customer;
+    const auto& stored = before ? *before : customer;
     return look_for_duplicates([&] {
         return parties::Customers(store).exists_similar_customer({.name = customer.name,
             .zip_code = customer.zip,
@@ -141,7 +177,7 @@ std::vector<std::string> duplicate_reasons(
 std::vector<std::string> duplicate_reasons(
     const database::SQLiteStore& store, const Vendor* before, const Vendor& vendor)
 {
-    const auto& stored = is_same_vendor(before, vendor) ? *before : vendor;
+    const auto& stored = before ? *before : vendor;
     return look_for_duplicates([&] {
         return parties::Vendors(store).exists_similar_vendor({.name = vendor.name,
             .zip_code = vendor.postcode,

@@ -7,13 +7,15 @@
 // Storing what the contact dialogs return.
 namespace orvedo::ui {
 
-// Whether it is still the customer who was opened. With another number he is, unless his name or address is
-// another one, too: then he was taken as a pattern for the next.
-bool is_same_customer(const parties::Customer* before, const parties::Customer& customer);
+// Whether it is still the contact who was opened. With another number and another name or address he was the
+// pattern for the next one. Nothing where only the user knows: father and son, or two offices, may differ by
+// their telephones alone.
+std::optional<bool> is_same_contact(const parties::Customer* before, const parties::Customer& customer);
+std::optional<bool> is_same_contact(const parties::Vendor* before, const parties::Vendor& vendor);
 
-// The contact before it was edited, none for a new one. The answer is empty when the contact is stored, else
-// it says whose number it is: nothing has changed then. A changed number stores a second contact, unless it
-// is the same customer. What others have changed since `before` was read stays.
+// The same contact before it was edited, none for a new one. The answer is empty when the contact is stored,
+// else it says whose number it is: nothing has changed then. What others have changed since `before` was read
+// stays.
 std::string save_contact(
     const database::SQLiteStore& store, const parties::Customer* before, const parties::Customer& customer);
 std::string save_contact(

@@ -517,8 +517,8 @@ NavigationPayload ContactsTab::state() const
     const auto* contact = selected();
     return {{"contact_type", contact && contact->vendor() ? "vendor" : "customer"},
         {"contact_number", contact ? contact->number() : ""},
-        {"contact_name", contact ? contact->name() : ""}, {"search_text", view_.search},
-        {"view_name", view_name_}, {"view", to_json(view_)}};
+        {"contact_name", contact ? contact->name() : ""}, {"contact_id", contact ? contact->id() : ""},
+        {"search_text", view_.search}, {"view_name", view_name_}, {"view", to_json(view_)}};
 }
 
 void ContactsTab::apply_navigation_payload(const NavigationPayload& payload)
@@ -533,7 +533,7 @@ void ContactsTab::apply_navigation_payload(const NavigationPayload& payload)
         !number.empty() || !name.empty())
         wanted_ = ContactKey{text_at(payload, "contact_type").starts_with("customer") ? ContactType::customer
                                                                                       : ContactType::vendor,
-            number, name};
+            number, name, text_at(payload, "contact_id")};
     reload_timer_.start(0);
 }
 

@@ -1,7 +1,5 @@
 #include "ui/editor/document_editor.h"
 
-#include "foundation/settings/doc_texts.h"
-#include "sales/form/form_texts.h"
 #include "sales/parties/present_parties.h"
 #include "ui/contracts/contacts_access.h"
 #include "ui/editor/editor_view.h"
@@ -84,9 +82,7 @@ void DocumentEditor::add_position()
 void DocumentEditor::reload_default_texts()
 {
     if (document_.can_edit())
-        document_.change_form([](sales::EditorForm& form) {
-            sales::load_default_texts(form, *current_doc_texts(), sales::Texts::replace);
-        });
+        document_.load_default_texts();
 }
 
 std::string DocumentEditor::keep_for_next_start()

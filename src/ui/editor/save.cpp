@@ -88,7 +88,7 @@ Answer ask_to_replace(ShownDocument& shown, const std::string& number, bool is_o
             + "\n\nWenn Sie fortfahren, wird der vorhandene Datensatz überschrieben.\n"
               "Hinweis: Bereits erzeugte PDF/XML im Archiv/Export können dadurch ungültig werden.\n\n"
               "Ja = Überschreiben\nNein = Als neues Dokument speichern\nAbbrechen = Vorgang abbrechen",
-        shown.window(), {.enter = is_own ? Answer::yes : Answer::no});
+        shown.window(), {.enter = is_own ? Answer::yes : Answer::no, .is_foreseen = is_own});
 }
 
 Target choose_target(ShownDocument& shown, SalesRepository& repository, bool takes_status)

@@ -305,6 +305,11 @@ void ShownDocument::take_present_day()
     tell_replaced_address(app_, buyer, parties.buyer);
 }
 
+void ShownDocument::load_default_texts()
+{
+    change_form([&](sales::EditorForm&) { document_.load_default_texts(*current_doc_texts()); });
+}
+
 void ShownDocument::change_customer(const sales::PartyForms& before, const Kept& kept)
 {
     // What stays was never the former one's: it does not come back with him.

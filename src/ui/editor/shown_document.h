@@ -66,6 +66,7 @@ public:
     // Another type begins with its own texts, and a new document with its own number. Changed back it is the
     // document that it was.
     void change_doc_type(const std::string& doc_type);
+    void load_default_texts(); // in place of those that stand there
     // The user has chosen another one: the document takes what comes from him, and nothing of the former one
     // but what was asked about.
     struct Kept {

@@ -93,10 +93,8 @@ void TextsCard::add_commands(const FormContext& context)
     row->addStretch();
     body()->addLayout(row);
     auto& shown = context.document;
-    connect(load, &QPushButton::clicked, this, guarded("editor.default_texts", [&shown] {
-        shown.change_form(
-            [](Form& form) { sales::load_default_texts(form, *current_doc_texts(), sales::Texts::replace); });
-    }));
+    connect(load, &QPushButton::clicked, this,
+        guarded("editor.default_texts", [&shown] { shown.load_default_texts(); }));
     connect(clear, &QPushButton::clicked, this,
         guarded("editor.clear_texts", [&shown] { shown.change_form(sales::clear_document_texts); }));
 }

@@ -157,6 +157,14 @@ TEST_F(JobsOfAYear, CountOnceInOpenItemsRevenueAndBooks)
                 {9, "SR-19", {{19, 1000}, {7, 1000}}, "FINAL_INVOICE", "", {{"AZ-18", 1190}}},
                 {10, "ST-18", {{19, 1000}, {7, 1000}}, "CANCELLATION_INVOICE", "SR-18", {{"AZ-18", 1190}}}},
             {{"AZ-18", 1190}}},
+        {"part bill, 5 % kept back", 2380,
+            {{1, "RE-23", {{19, 1000}}},
+                {8, "SR-23", {{19, 2000}}, "FINAL_INVOICE", "", {{"RE-23", 1130.5}}}},
+            {{"RE-23", 1130.5}}},
+        {"credit, deducted by its invoice's number", 3451,
+            {{1, "RE-24", {{19, 1000}}}, {2, "GS-24", {{19, 100}}, "CREDIT_NOTE", "RE-24"},
+                {8, "SR-24", {{19, 2000}}, "FINAL_INVOICE", "", {{"RE-24", 119}}}},
+            {{"RE-24", 1190}}},
     };
     Decimal revenue;
     std::map<std::string, Decimal> wholes;

@@ -219,6 +219,35 @@ TEST_F(AskedSum, ACancelledDownPaymentIsNotDeductedWithoutAWord)
     EXPECT_THAT(facts(draft("SR-1", 1000, "FINAL_INVOICE")), HasSubstr("Die Rechnung AR-1 ist storniert"));
 }
 
+// By the credit's own number, or by that of its invoice.
+TEST_F(AskedSum, ACreditThatWasPaidOutIsNotDeductedWithoutAWord)
+{
+    int issued = 0;
+    for (const auto& [variant, total] : {std::pair("CREDIT_NOTE", 100), {"CORRECTION_INVOICE", 900}})
+        for (const bool by_its_own : {true, false}) {
+            const auto number = std::to_string(++issued), invoice = "RE-" + number, credit = "GS-" + number;
+            issue(invoice, 1000);
+            pay(invoice, 1000);
+            issue(credit, total, variant, invoice);
+            auto form = test::simple_invoice();
+            test::prepay(form, "100", by_its_own ? credit.c_str() : invoice.c_str());
+            form.prepay_rows.back().tax_rate = "0";
+            entered_ = form.prepay_rows;
+            const auto question
+                = [&](const char* variant) { return facts(draft("SR-" + number, 5000, variant)); };
+            for (const auto* next : {"STANDARD", "FINAL_INVOICE"})
+                EXPECT_EQ(question(next), "") << credit;
+            pay(credit, -100);
+            for (const auto* next : {"STANDARD", "FINAL_INVOICE"})
+                EXPECT_THAT(
+                    question(next), HasSubstr("noch 0,00 EUR zu, abgezogen werden hier aber 100,00 EUR"))
+                    << credit;
+            pay(credit, 100);
+            EXPECT_EQ(question("STANDARD"), "") << "it came back";
+            entered_.clear();
+        }
+}
+
 TEST_F(AskedSum, ADifferenceIsNotGivenBackTwiceWithoutAWord)
 {
     issue("RE-1", 1000);

@@ -343,6 +343,27 @@ TEST_F(IssuingFacts, ADownPaymentOfWhoIsStoredTwiceIsForgottenLikeAnyOther)
     }
 }
 
+TEST_F(IssuingFacts, ADownPaymentFromBeforeANewNameIsForgottenLikeAnyOther)
+{
+    const database::SQLiteStore store(repository_.db_path());
+    parties::Customers customers(store);
+    auto& buyer = parties_.buyer;
+    buyer.customer_number.clear();
+    buyer.id = customers.upsert_customer(buyer);
+    const auto former = buyer;
+    issue(invoice("AR-1", 1000, "DOWN_PAYMENT"));
+    const auto last = invoice("SR-1", 9000, "FINAL_INVOICE");
+    buyer.name = "Meier GmbH";
+    EXPECT_EQ(facts(last), "") << "nobody has said that he is the same";
+    customers.upsert_customer(buyer);
+    EXPECT_THAT(facts(last), HasSubstr("AR-1 (1.000,00 EUR)"));
+    buyer.customer_number = "K-1"; // his first
+    customers.upsert_customer(buyer);
+    EXPECT_THAT(facts(last), HasSubstr("AR-1 (1.000,00 EUR)"));
+    customers.upsert_customer({.name = former.name, .city = "Kiel"});
+    EXPECT_EQ(facts(last), "") << "somebody else is called so today";
+}
+
 TEST_F(IssuingFacts, SomebodyElseMayPayForAnOrder)
 {
     auto order = test::snapshot_of(invoice("AB-1", 5000), parties_);
@@ -639,6 +660,31 @@ TEST_F(IssuingFacts, ARefundPaysTheNextInvoiceOnceHoweverSmallItsOwnWas)
     correction.doc_number = "KR-1";
     correction.invoice_variant = "CORRECTION_INVOICE";
     EXPECT_EQ(facts(correction), "");
+}
+
+TEST_F(IssuingFacts, ACreditNotePaysTheNextInvoiceOnceThoughNoPaymentIsLinked)
+{
+    issue(invoice("RE-1", 1000));
+    issue(naming(invoice("GS-1", 100, "CREDIT_NOTE"), "RE-1"));
+    const auto next = [](const char* number, const char* credit) {
+        auto form = deducting(invoice(number, 500), {{credit, "GS-1"}});
+        form.positions[0].description = number;
+        return form;
+    };
+    EXPECT_THAT(facts(next("RE-2", "120")), HasSubstr("noch 100,00 EUR zu"));
+    for (const auto* number : {"RE-2", "RE-3"}) {
+        EXPECT_EQ(facts(next(number, "50")), "") << number;
+        issue(next(number, "50"));
+    }
+    EXPECT_THAT(facts(next("RE-4", "60")),
+        HasSubstr("Von GS-1 stehen dem Kunden noch 0,00 EUR zu, abgezogen werden hier aber 60,00 EUR"));
+    auto correction = naming(next("KR-3", "50"), "RE-3");
+    correction.invoice_variant = "CORRECTION_INVOICE";
+    EXPECT_EQ(facts(correction), "");
+
+    issue(naming(invoice("GS-2", 100, "CREDIT_NOTE"), "RE-1"));
+    issue(naming(invoice("ST-2", 100, "CANCELLATION_INVOICE"), "GS-2"));
+    EXPECT_THAT(facts(deducting(invoice("RE-4", 500), {{"100", "GS-2"}})), HasSubstr("noch 0,00 EUR zu"));
 }
 
 TEST_F(IssuingFacts, WhatIsArchivedAsPaidIsNotClaimedAgainWithoutAWord)

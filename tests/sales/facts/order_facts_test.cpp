@@ -9,6 +9,7 @@
 #include "support/app_data.h"
 #include "support/invoice_kinds.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 namespace orvedo::sales {
@@ -132,7 +133,7 @@ TEST_F(OrderFacts, AnOrderIsBilledInParts)
 // Chairs and the like, delivered as they come.
 class Furniture : public OrderFacts {
 protected:
-    using Positions = std::initializer_list<std::pair<const char*, double>>;
+    using Positions = std::vector<std::pair<const char*, double>>;
 
     static Json contents(const Positions& positions, bool with_surcharge = false, const char* type = "OC")
     {
@@ -188,6 +189,68 @@ TEST_F(Furniture, WhatWasDeliveredBeforeIsBilledOnce)
     EXPECT_EQ(
         facts(bill("RE-2", {{"Stuhl\nEiche", 3}, {"Tisch", 1}, {"Schrank", 9}, {"laut RE-1", -3.49}})), "")
         << "the same by a position";
+}
+
+TEST_F(Furniture, WhatWasBilledInPartsIsNotBilledAsAWhole)
+{
+    const Positions whole{{"Stuhl", 2}, {"Tisch", 3}, {"Schrank", 4}};
+    struct {
+        const char* what;
+        std::vector<std::pair<const char*, Positions>> parts; // with their days
+        const char* day;
+        Positions next;
+        bool is_named;
+    } const cases[] = {
+        {"by positions", {{"01-05", {{"Stuhl", 2}}}, {"02-05", {{"Tisch", 3}}}, {"03-05", {{"Schrank", 4}}}},
+            "04-05", whole, true},
+        {"by quantities",
+            {{"01-05", {{"Stuhl", 2}, {"Tisch", 1}}}, {"02-05", {{"Tisch", 2}, {"Schrank", 4}}}}, "02-05",
+            whole, true},
+        {"by rates", {{"01-05", {{"1. Rate", 3}}}, {"01-05", {{"2. Rate", 3}}}, {"01-05", {{"3. Rate", 3}}}},
+            "01-05", whole, true},
+        {"as it was measured", {{"01-05", {{"1. Rate", 5}}}, {"02-05", {{"2. Rate", 3.5}}}}, "03-05", whole,
+            true},
+        {"each month as it is used", {{"01-05", {{"Stunden", 7}}}, {"02-05", {{"Stunden", 8}}}}, "03-05",
+            whole, false},
+        {"each month, once in two parts",
+            {{"01-30", {{"Stuhl", 2}}}, {"02-02", {{"Tisch", 3}, {"Schrank", 4}}}}, "03-01", whole, false},
+        {"each month", {{"01-05", whole}, {"02-05", whole}}, "03-05", whole, false},
+        {"in turns", {{"01-05", {{"Stuhl", 2}, {"Tisch", 3}}}, {"02-05", {{"Schrank", 4}}}}, "03-05",
+            {{"Stuhl", 2}, {"Tisch", 3}}, false},
+        {"extra work", {{"01-05", {{"1. Rate", 5}}}, {"02-05", {{"2. Rate", 4}}}}, "03-05", {{"Regal", 9}},
+            false},
+    };
+    int written = 0;
+    for (const auto& [what, parts, day, next, is_named] : cases) {
+        const auto job = std::to_string(++written);
+        const auto order = store(contents(whole), ("AB-" + job).c_str());
+        const auto bill = [&](const std::string& number, const char* day, const Positions& positions) {
+            auto invoice = made_of(order, "INVOICE", number.c_str(), positions);
+            set_path(invoice, "invoice.service_date", fmt::format("2026-{}", day));
+            return invoice;
+        };
+        auto deducted = Json::array();
+        for (const auto& [day, positions] : parts) {
+            const auto number = fmt::format("RE-{}-{}", job, deducted.size() + 1);
+            const auto part = bill(number, day, positions);
+            EXPECT_EQ(facts(part), "") << what;
+            store(part, number.c_str());
+            deducted.push_back({{"invoice_reference", number}, {"amount_tax", 0},
+                {"amount_gross", number_at(part, "amounts.total_gross")}});
+        }
+        auto last = bill("SR-" + job, day, next);
+        if (!is_named) {
+            EXPECT_EQ(facts(last), "") << what;
+            continue;
+        }
+        EXPECT_THAT(facts(last),
+            HasSubstr(fmt::format("Derselbe Auftrag ist schon in Teilen berechnet: RE-{0}-1, RE-{0}-2", job)))
+            << what;
+        last["prepayments"] = deducted;
+        EXPECT_EQ(facts(last), "") << what << ", less the parts";
+        last["prepayments"] = {{{"amount_gross", 900}, {"amount_tax", 0}}};
+        EXPECT_EQ(facts(last), "") << what << ", less what was paid";
+    }
 }
 
 TEST_F(Furniture, WhoBillsByTheMonthRepeatsHisPositions)

@@ -71,6 +71,27 @@ TEST(CountedDates, LeaveWhatSomebodyHasTyped)
     EXPECT_EQ(form.valid_until, in_days(24));
 }
 
+TEST(CountedDates, FollowTheTermThatIsTypedIntoAnInvoice)
+{
+    const auto due = [](EditorForm form, int typed_due) {
+        CountedDates dates(form);
+        if (typed_due > 0)
+            form.due_date = in_days(typed_due);
+        for (const auto* half_typed : {"3", "30", "30 T", "30 Tage"}) {
+            form.terms_payment_days = half_typed;
+            dates.follow(form);
+        }
+        form.doc_date = in_days(5);
+        dates.follow(form);
+        return form.due_date;
+    };
+    EXPECT_EQ(due(invoice(0, 14), 0), in_days(35));
+    EXPECT_EQ(due(invoice(0, 14), 20), in_days(20)) << "typed";
+    auto offer = invoice(0, 14);
+    offer.current_doc_type = "OFFER";
+    EXPECT_EQ(due(offer, 0), in_days(19)) << "it speaks of the invoice to come";
+}
+
 TEST(CountedDates, AreNamedInTheTermsUntilSomebodyChangesThem)
 {
     const auto named_when_due_in = [](EditorForm form, int days) {

@@ -324,14 +324,34 @@ TEST(InvoiceWorth, WhatGoesBackOfADownPaymentIsNotOwedBesideTheFinalInvoice)
 
 TEST(InvoiceWorth, RentStaysOwedWhenTheCostsOfTheYearDeductItsAdvance)
 {
-    for (const double paid : {0, 500, 620}) {
-        Invoices books;
-        books.add("RE-1", 620);
-        books.pay("RE-1", paid);
-        books.add_final("SR-1", 410, {{"RE-1", "", 0, 120}});
-        EXPECT_EQ(books.worth("RE-1"), Sums(620 - paid, 620)) << paid;
-        EXPECT_EQ(books.worth("SR-1"), Sums(290, 290)) << paid;
-    }
+    for (const double advance : {120, 350})
+        for (const double paid : {0, 500, 620}) {
+            Invoices books;
+            books.add("RE-1", 620);
+            books.pay("RE-1", paid);
+            books.add_final("SR-1", 410, {{"RE-1", "", 0, advance}});
+            EXPECT_EQ(books.worth("RE-1"), Sums(620 - paid, 620)) << paid;
+            EXPECT_EQ(books.worth("SR-1"), Sums(410 - advance, 410 - advance)) << paid;
+        }
+}
+
+// Whatever the part bill was called, and whether its payment is known or not.
+TEST(InvoiceWorth, WhatWasKeptBackOfAPartBillIsAskedForOnce)
+{
+    for (const auto* variant : {"STANDARD", "DOWN_PAYMENT"})
+        for (const auto* paid_on : {"2026-02-20", "2026-03-09", ""})
+            for (const bool in_two_parts : {false, true}) {
+                Invoices books;
+                books.add("RE-1", 1000, variant);
+                if (*paid_on)
+                    books.pay("RE-1", 950, paid_on);
+                const double deducted = in_two_parts ? 475 : 950;
+                books.add_final("SR-1", 3000, {{"RE-1", "", 19, deducted}});
+                if (in_two_parts)
+                    books.add_final("SR-2", 2000, {{"RE-1", "", 19, deducted}});
+                const double whole = in_two_parts ? 5000 : 3000;
+                EXPECT_EQ(books.worth(), Sums(*paid_on ? whole - 950 : whole, whole)) << variant << paid_on;
+            }
 }
 
 // Each down payment asks for all the work done so far, less what was asked for before.
@@ -430,11 +450,12 @@ public:
 
     void do_something()
     {
-        void (RandomBusiness::*const deeds[])() = {&RandomBusiness::invoice, &RandomBusiness::ask_for_a_part,
-            &RandomBusiness::finish, &RandomBusiness::credit, &RandomBusiness::correct,
-            &RandomBusiness::cancel, &RandomBusiness::cancel, &RandomBusiness::cancel_a_part,
-            &RandomBusiness::write_anew, &RandomBusiness::receive_money, &RandomBusiness::give_back,
-            &RandomBusiness::hand_over_one, &RandomBusiness::use_credit, &RandomBusiness::use_credit};
+        void (RandomBusiness::*const deeds[])()
+            = {&RandomBusiness::invoice, &RandomBusiness::ask_for_a_part, &RandomBusiness::finish,
+                &RandomBusiness::credit, &RandomBusiness::correct, &RandomBusiness::cancel,
+                &RandomBusiness::cancel, &RandomBusiness::cancel_a_part, &RandomBusiness::write_anew,
+                &RandomBusiness::receive_money, &RandomBusiness::give_back, &RandomBusiness::hand_over_one,
+                &RandomBusiness::use_credit, &RandomBusiness::use_credit, &RandomBusiness::bill_a_part};
         (this->*deeds[below(std::size(deeds))])();
     }
     // To the tax adviser, once; what the books hold then.
@@ -455,6 +476,7 @@ public:
 
 private:
     static constexpr const char* PART = "PART"; // cancels some of an invoice
+    static constexpr const char* PART_BILL = "PART_BILL"; // written as a plain invoice
     static constexpr const char* CREDIT = "credit"; // with which an invoice is paid
     struct Paper {
         std::string number;
@@ -464,10 +486,11 @@ private:
         size_t cancels = 0; // place of another paper, for a cancellation
         bool stands = true;
         std::string original = {}; // of a correction, or of what cancels a part
+        double kept_back = 0; // of the part bills that it deducts
 
         double asks() const
         {
-            double deducts = 0;
+            double deducts = kept_back;
             for (const auto& payment : deducted)
                 deducts += payment.reference == CREDIT ? 0 : payment.gross;
             return total - (total < 0 ? -deducts : deducts);
@@ -490,7 +513,7 @@ private:
         paper.original = text_or(paper.original, paper.number);
         books.add_final(paper.number, std::abs(paper.total), paper.deducted, paper.variant, names, effect);
         const auto written = 5 + 2 * papers_.size();
-        const auto day = written - below(5); // some are dated back
+        const auto day = written - (paper.kept_back > 0 ? 0 : below(5)); // some are dated back
         books.rows.back().date = fmt::format("2026-03-{:02}", day);
         books.rows.back().created_at = fmt::format("2026-03-{:02}", written);
         whole += paper.asks();
@@ -502,12 +525,26 @@ private:
 
     void invoice() { issue("RE", {{}, 100.0 + double(below(900)), {}, "STANDARD"}); }
     void ask_for_a_part() { issue("AZ", {{}, 100.0 + double(below(400)), {}, "DOWN_PAYMENT"}); }
+    // The customer keeps 5 % back. Some link no payments.
+    void bill_a_part()
+    {
+        issue("TR", {{}, 100.0 * double(1 + below(9)), {}, "STANDARD"});
+        papers_.back().variant = PART_BILL;
+        if (below(3) > 0)
+            receive(papers_.back(), papers_.back().total * 0.95, 5 + 2 * papers_.size() + below(6));
+    }
     void finish()
     {
         Paper paper{{}, 2000.0 + double(below(900)), {}, "FINAL_INVOICE"};
         for (const auto& each : papers_)
             if (each.stands && each.variant == "DOWN_PAYMENT" && below(2) == 0)
                 paper.deducted.push_back({each.number, "", 19, each.total});
+        for (auto& each : papers_)
+            if (each.stands && each.variant == PART_BILL) {
+                each.stands = false; // for others to deduct
+                paper.deducted.push_back({each.number, "", 19, each.total * 0.95});
+                paper.kept_back += each.total * 0.05;
+            }
         issue("SR", paper);
     }
     void credit()
@@ -534,6 +571,7 @@ private:
             }
         Paper paper{{}, wrong.total + 10, wrong.deducted, "CORRECTION_INVOICE"};
         paper.original = wrong.original;
+        paper.kept_back = wrong.kept_back;
         issue("KR", paper, std::string(wrong.number), PrecedingEffect::REPLACES);
     }
     void cancel_a_part()
@@ -558,7 +596,7 @@ private:
             papers_[wrong->cancels].stands = true;
         issue("ST",
             {{}, -wrong->total, wrong->deducted, "CANCELLATION_INVOICE", size_t(wrong - papers_.data()),
-                !is_undone}, // once is enough
+                !is_undone, {}, wrong->kept_back}, // once is enough
             std::string(wrong->number), wrong->total < 0 ? PrecedingEffect::RESTORES : "");
     }
     // As the correction of an invoice that was cancelled.
@@ -575,17 +613,22 @@ private:
     {
         if (const auto* invoice = any({"STANDARD", "DOWN_PAYMENT", "FINAL_INVOICE", "CORRECTION_INVOICE"})) {
             const auto sum = double(1 + below(500));
-            books.pay(invoice->number, sum, fmt::format("2026-03-{:02}", 1 + below(2 * papers_.size())));
-            paid += sum;
-            story += fmt::format("\n{} received for {}", sum, invoice->number);
+            receive(*invoice, sum, 1 + below(2 * papers_.size()));
         }
+    }
+    void receive(const Paper& invoice, double sum, size_t day)
+    {
+        books.pay(invoice.number, sum, fmt::format("2026-03-{:02}", day));
+        paid += sum;
+        story += fmt::format("\n{} received for {}", sum, invoice.number);
     }
     // On a paper that shows money of the customer, or asks for some on his behalf.
     void give_back()
     {
         const auto worths = read_invoice_worths(books.rows, books.received).invoices;
         for (size_t place = below(papers_.size() + 1); place < papers_.size(); ++place)
-            if (const auto held = std::max(worths[place].paid, -worths[place].open()) / 100; held > 0) {
+            if (const auto held = std::max(worths[place].paid, -worths[place].open()) / 100;
+                held > 0 && !papers_[place].number.starts_with("TR")) {
                 const auto sum = double(1 + below(held));
                 books.pay(papers_[place].number, -sum, fmt::format("2026-03-{:02}", 4 + 2 * papers_.size()));
                 paid -= sum;
@@ -597,12 +640,13 @@ private:
     void use_credit()
     {
         const auto worths = read_invoice_worths(books.rows, books.received).invoices;
-        Paper paper{{}, 600.0 + double(below(900)), {}, "STANDARD"};
+        const bool is_final = below(2) == 0;
+        Paper paper{{}, 600.0 + double(below(900)), {}, is_final ? "FINAL_INVOICE" : "STANDARD"};
         for (size_t place = 0; place < papers_.size(); ++place)
             if (const auto credit = double(-worths[place].open()) / 100;
                 credit > 0 && credit < 300 && papers_[place].variant != "DOWN_PAYMENT")
-                paper.deducted.push_back(
-                    {papers_[place].number, CREDIT, 19, below(2) == 0 ? credit : double(1 + below(credit))});
+                paper.deducted.push_back({papers_[place].number, CREDIT, 19,
+                    is_final || below(2) == 0 ? credit : double(1 + below(credit))});
         if (paper.deducted.empty() || paper.deducted.size() > 3)
             return;
         issue("RE", paper);
@@ -692,6 +736,36 @@ TEST(InvoiceWorth, ACreditPaysTheNextInvoiceOnce)
         EXPECT_EQ(books.worth(), together) << what << ", and corrected";
         books.add_final("E", 300, rows, "CANCELLATION_INVOICE", "D");
         EXPECT_EQ(books.worth(), before) << what << ", and cancelled";
+    }
+}
+
+TEST(InvoiceWorth, AFinalInvoiceTakesACreditByWhicheverNumber)
+{
+    struct {
+        const char* what;
+        double paid; // for an invoice over 100
+        const char* then; // another one names it
+        double total;
+        const char* credit;
+        double open; // of both, once the final invoice has taken 20 of it
+    } const cases[] = {
+        {"corrected", 100, "CORRECTION_INVOICE", 80, "RE-1", 0},
+        {"corrected, by the correction", 100, "CORRECTION_INVOICE", 80, "B", 0},
+        {"corrected, paid without a link", 0, "CORRECTION_INVOICE", 80, "RE-1", 100},
+        {"a credit note", 100, "CREDIT_NOTE", 20, "RE-1", 0},
+        {"a credit note, by its own number", 100, "CREDIT_NOTE", 20, "B", 0},
+        {"paid too much", 120, "", 0, "RE-1", 0},
+    };
+    for (const auto& [what, paid, then, total, credit, open] : cases) {
+        Invoices books;
+        books.add("RE-1", 100);
+        books.pay("RE-1", paid);
+        if (*then)
+            books.add("B", total, then, "RE-1",
+                then == std::string_view("CORRECTION_INVOICE") ? PrecedingEffect::REPLACES : "");
+        const auto before = books.worth().revenue;
+        books.add_final("SR-1", 300, {{credit, "", 19, 20}});
+        EXPECT_EQ(books.worth(), Sums(open + 280, before + 300)) << what;
     }
 }
 

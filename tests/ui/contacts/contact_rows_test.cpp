@@ -160,6 +160,55 @@ TEST_F(ContactFiguresTest, FiltersAndSortsContacts)
     EXPECT_EQ(build_contact_rows(contacts, {}, nullptr).front()["finance"], "");
 }
 
+TEST(SameContact, IsAskedForWhereOnlyTheUserKnows)
+{
+    constexpr std::optional<bool> UNKNOWN;
+    const Customer hans{.customer_number = "K-1",
+        .name = "Hans Voß",
+        .street = "Weg 1",
+        .city = "Ulm",
+        .phone = "0731 55",
+        .contact_name = "Eva Voß",
+        .datev_debtor_number = "10001"};
+    using Changes = std::vector<std::pair<std::string Customer::*, const char*>>;
+    const struct {
+        const char* what;
+        Changes changes;
+        std::optional<bool> with_other_number;
+        std::optional<bool> with_first_number = true;
+    } cases[] = {
+        {"renumbered", {}, true},
+        {"renumbered with his account", {{&Customer::datev_debtor_number, "10002"}}, true},
+        {"spelt otherwise", {{&Customer::name, "HANS VOSS"}, {&Customer::street, "Weg 1."}}, true},
+        {"his son", {{&Customer::phone, "0731 66"}}, UNKNOWN},
+        {"his son, who has an e-mail address", {{&Customer::email, "junior@voss.example"}}, UNKNOWN},
+        {"his son, without telephone", {{&Customer::phone, ""}}, UNKNOWN},
+        {"another office", {{&Customer::department, "Bauamt"}}, UNKNOWN},
+        {"the flat above", {{&Customer::address_addition, "2. OG"}}, UNKNOWN},
+        {"the next one of the house", {{&Customer::name, "Uwe Kern"}}, false},
+        {"a branch", {{&Customer::street, "Kai 7"}}, false},
+        {"somebody else", {{&Customer::name, "Uwe Kern"}, {&Customer::street, "Kai 7"}}, false, UNKNOWN},
+    };
+    for (const auto& [what, changes, with_other_number, with_first_number] : cases) {
+        auto typed = hans;
+        for (const auto& [member, value] : changes)
+            typed.*member = value;
+        EXPECT_EQ(is_same_contact(&hans, typed), true) << what << " under the same number";
+        typed.customer_number = "K-2";
+        EXPECT_EQ(is_same_contact(&hans, typed), with_other_number) << what;
+        auto unnumbered = hans;
+        unnumbered.customer_number.clear();
+        EXPECT_EQ(is_same_contact(&unnumbered, typed), with_first_number) << what;
+    }
+
+    const Vendor power{.vendor_number = "L-1", .name = "Strom", .iban = "DE02"};
+    auto next = power;
+    next.vendor_number = "L-2";
+    EXPECT_EQ(is_same_contact(&power, next), true);
+    next.iban = "DE99";
+    EXPECT_EQ(is_same_contact(&power, next), UNKNOWN);
+}
+
 class ContactStoreTest : public finance::FinanceTest { };
 
 TEST_F(ContactStoreTest, NeverGivesANumberTwice)
@@ -188,7 +237,8 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
     EXPECT_EQ(customers.find_active_customer({.number = "K2"})->id, renumbered.id)
         << "he doesn't stand twice";
     const Customer template_for_another{.customer_number = "K4", .name = "Neu", .id = renumbered.id};
-    EXPECT_EQ(save_contact(store_, &renumbered, template_for_another), "");
+    EXPECT_EQ(is_same_contact(&renumbered, template_for_another), false);
+    EXPECT_EQ(save_contact(store_, nullptr, template_for_another), "");
     EXPECT_EQ(customers.list_customers().size(), 2u);
 
     parties::Vendors vendors(store_);
@@ -207,7 +257,7 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
     EXPECT_EQ(save_contact(store_, &listed, moved), "");
     EXPECT_EQ(vendors.list_vendors().size(), 1u);
     EXPECT_EQ(text_at(*receipts.get_incoming_document("d1"), "vendor_number"), "70001");
-    EXPECT_EQ(save_contact(store_, &moved, Vendor{.vendor_number = "L1", .name = "Stahl"}), "");
+    EXPECT_EQ(save_contact(store_, nullptr, Vendor{.vendor_number = "L1", .name = "Stahl"}), "");
     EXPECT_EQ(vendors.list_vendors().size(), 2u) << "his data were a template";
 
     run("INSERT INTO vendors (name, contact_email) VALUES ('Ziegel', 'post@ziegel.example')");

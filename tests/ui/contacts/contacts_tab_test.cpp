@@ -2,8 +2,10 @@
 
 #include "einvoice/incoming/incoming_documents.h"
 #include "foundation/json_access.h"
+#include "foundation/text.h"
 #include "ui/contacts/contacts_tab.h"
 #include "ui/contacts/saved_views.h"
+#include "ui/contracts/finance_access.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/lists/document_list_view.h"
@@ -21,6 +23,12 @@ using namespace orvedo::ui;
 using orvedo::ui::test::child;
 
 namespace {
+
+class Finance final : public QWidget, public FinanceAccess {
+public:
+    using QWidget::QWidget;
+    void open(const FinanceTarget&) override { }
+};
 
 class Contacts : public ui::test::WindowTest {
 protected:
@@ -98,6 +106,7 @@ protected:
 
     App window_{{
         {"Kontakte", [](AppContext& app, QWidget* parent) { return new ContactsTab(app, parent); }},
+        {"Finanzen", [](AppContext&, QWidget* parent) { return new Finance(parent); }},
     }};
     QWidget& tab_ = *window_.tab_widget("Kontakte");
     ContactsAccess& contacts_ = dynamic_cast<ContactsAccess&>(tab_);
@@ -119,6 +128,35 @@ TEST_F(Contacts, ARefusedNumberKeepsWhatWasTyped)
     answer({fill_in({{"number", "K1"}, {"name", "Neu"}}), reads("gehört bereits zu"), escape,
         reads("noch nicht gespeichert")});
     child<QPushButton>(tab_, "new_contact")->findChild<QMenu*>()->actions().front()->trigger();
+}
+
+TEST_F(Contacts, WhoIsTypedOverStaysUnlessItIsHimself)
+{
+    parties::Customers customers(store());
+    const auto open = [&](const char* number) {
+        child<QPushButton>(tab_, "reload")->click();
+        ASSERT_TRUE(QTest::qWaitFor(
+            [&] { return list().select_where([&](const Json& row) { return row["number"] == number; }); }));
+        list().on_double_click({});
+    };
+    const auto numbers = [&] {
+        std::vector<std::string> numbers;
+        for (const auto& customer : customers.find_namesakes("Adler"))
+            numbers.push_back(customer.customer_number + customer.phone);
+        return join(numbers, " ");
+    };
+    const char* QUESTION = "Geöffnet war „Adler“ (K2). Ist „Adler“ (K3) ein weiterer Kontakt";
+    answer({fill_in({{"number", "K3"}, {"phone", "55"}}), reads(QUESTION, "message_cancel"), fill_in({}),
+        reads(QUESTION)});
+    open("K2");
+    EXPECT_EQ(numbers(), "K2 K355") << "the next one of that name";
+    answer({fill_in({{"number", "K4"}, {"phone", "66"}}), reads("ein weiterer Kontakt", "message_no")});
+    open("K3");
+    EXPECT_EQ(numbers(), "K2 K466") << "the same with other data";
+    answer({fill_in({{"number", "K5"}})});
+    open("K4");
+    EXPECT_EQ(numbers(), "K2 K566") << "who was only renumbered";
+    EXPECT_EQ(customers.list_customers().size(), 3u);
 }
 
 TEST_F(Contacts, TheViewIsDeletedThatWasNamed)
@@ -197,6 +235,30 @@ TEST_F(Contacts, ShowsTheContactThatIsAskedForWhateverTheFilter)
 
     choose("filter_status", "Aktiv");
     EXPECT_TRUE(shows(1));
+}
+
+TEST_F(Contacts, KeepsTheChosenOneOfTwoNamesakesWithoutNumber)
+{
+    for (const char* city : {"Aalen", "Bonn"})
+        parties::Customers(store()).upsert_customer({.name = "Stadtwerke", .city = city});
+    const auto reload = [&](int count) {
+        child<QPushButton>(tab_, "reload")->click();
+        ASSERT_TRUE(shows(count));
+    };
+    const auto shows_bonn = [&] {
+        const auto rows = list().get_selected();
+        return rows.size() == 1 && text_at(rows.front(), "city") == "Bonn";
+    };
+    reload(4);
+    ASSERT_TRUE(list().select_where([](const Json& row) { return text_at(row, "city") == "Bonn"; }));
+    parties::Customers(store()).upsert_customer({.customer_number = "K3", .name = "Zander"});
+    reload(5);
+    EXPECT_TRUE(shows_bonn());
+
+    child<QPushButton>(tab_, "open_items")->click();
+    list().select_by_index(0);
+    EXPECT_TRUE(window_.navigation().go_back());
+    EXPECT_TRUE(QTest::qWaitFor(shows_bonn)) << "back from his open items";
 }
 
 TEST_F(Contacts, EntersANewVendorInItsReceivedDocument)

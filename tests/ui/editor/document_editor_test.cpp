@@ -428,6 +428,29 @@ TEST_F(DocumentEditorTest, AnotherDocumentIsNeverReplacedUnasked)
     EXPECT_EQ((*stored)["invoice"]["number"], "RE-2");
 }
 
+TEST_F(DocumentEditorTest, CtrlSAndEnterSaveADraftAgain)
+{
+    start_invoice("RE-1");
+    ASSERT_TRUE(editor_.save());
+    QTest::qWait(1); // the former lines go
+    editor_.activateWindow(); // again, after a progress
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&editor_));
+    auto* description = child<QPlainTextEdit>(editor_, "description");
+    description->setFocus();
+    QTest::keyClicks(description, "Decken und ");
+    const auto typed = description->toPlainText();
+    QTimer::singleShot(0, description, [&] { QTest::keyClick(description, Qt::Key_Return); });
+    QTimer look;
+    QObject::connect(&look, &QTimer::timeout, [] {
+        if (auto* question = QApplication::activeModalWidget())
+            child<QAbstractButton>(*question, "message_cancel")->click();
+    });
+    look.start(1);
+    QTest::keyClick(description, Qt::Key_S, Qt::ControlModifier);
+    EXPECT_TRUE(editor_.document().is_saved());
+    EXPECT_EQ(description->toPlainText(), typed);
+}
+
 TEST_F(DocumentEditorTest, FinalIsWhatIsSavedWithIt)
 {
     start_invoice("RE-1");

@@ -6,6 +6,7 @@
 #include "sales/form/form_export.h"
 #include "sales/store/sales_repository.h"
 #include "sales/worth/settlement.h"
+#include "support/shortened.h"
 #include "ui/editor/answers.h"
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
@@ -479,22 +480,6 @@ protected:
         return fault;
     }
 
-    // The shortest sequence that still fails, by leaving out one step after the other.
-    Steps shortened(Steps steps)
-    {
-        for (size_t i = 0; i < steps.size();) {
-            auto fewer = steps;
-            fewer.erase(fewer.begin() + long(i));
-            if (fault_after(fewer).empty())
-                ++i;
-            else {
-                steps = std::move(fewer);
-                i = 0;
-            }
-        }
-        return steps;
-    }
-
     App window_;
     DocumentEditor& editor_;
     EInvoiceTab& tab_;
@@ -628,7 +613,8 @@ TEST_F(AnyOrder, TheWindowComesToTheSameAsPlainArithmetic)
         const auto steps = random_steps(random);
         if (fault_after(steps).empty())
             continue;
-        const auto few = shortened(steps);
+        const auto few
+            = orvedo::test::shortened(steps, [&](const Steps& fewer) { return !fault_after(fewer).empty(); });
         FAIL() << "sequence " << i << ", shortened:" << text_of(few) << fault_after(few);
     }
 }

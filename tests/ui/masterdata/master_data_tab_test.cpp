@@ -245,6 +245,16 @@ TEST_F(MasterData, TakesACustomerByKeyboardAlone)
     wait_for_dialog(&waiting);
     QTest::keyClick(first, Qt::Key_S, Qt::ControlModifier);
     EXPECT_EQ(parties::Customers(*app_.store).find_customer("K-7")->name, "Holtmoor");
+
+    tab_->activateWindow(); // again, after a question
+    ASSERT_TRUE(QTest::qWaitForWindowActive(tab_.get()));
+    auto* city = child<QLineEdit>(*tab_, "buyer_city");
+    city->setFocus();
+    QTest::keyClicks(city, "Kiel");
+    answers_ = {{"message_ok"}}; // to the notice; he knows the question before it
+    QTimer::singleShot(0, city, [city] { QTest::keyClick(city, Qt::Key_Return); });
+    QTest::keyClick(city, Qt::Key_S, Qt::ControlModifier);
+    EXPECT_EQ(parties::Customers(*app_.store).find_customer("K-7")->city, "Kiel");
 }
 
 TEST_F(MasterData, GoesOnWhereTheCursorWasAfterAnotherWindowAndASave)

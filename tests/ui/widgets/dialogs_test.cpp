@@ -7,6 +7,7 @@
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/eula_dialog.h"
 #include "ui/widgets/dialogs/info_icon.h"
+#include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_fields.h"
 #include "ui/widgets/dialogs/party_tables.h"
 #include "ui/widgets/dialogs/pickers.h"
@@ -21,6 +22,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QTimer>
@@ -42,6 +44,17 @@ protected:
         QTimer::singleShot(0, [act] { act(*QApplication::activeModalWidget()); });
     }
     static void press(QWidget& dialog, const char* button) { child<QPushButton>(dialog, button)->click(); }
+    // "\x13" is Ctrl+S, "\177" deletes.
+    static void type(QWidget& window, QChar key)
+    {
+        const bool is_control = key < ' ' && key != '\t' && key != '\r';
+        QTest::sendKeyEvent(QTest::Click, window.windowHandle(),
+            key == '\t'         ? Qt::Key_Tab
+                : key == '\r'   ? Qt::Key_Return
+                : key == '\177' ? Qt::Key_Delete
+                                : Qt::Key(is_control ? key.unicode() + '@' : key.toUpper().unicode()),
+            key, is_control ? Qt::ControlModifier : Qt::NoModifier);
+    }
     static void choose(QWidget& dialog, const char* box, const char* entry)
     {
         auto* choices = child<QComboBox>(dialog, box);
@@ -256,12 +269,6 @@ TEST_F(Dialogs, TheWindowGoesOnDuringShortWork)
 
 TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
 {
-    const auto type = [](QWidget& window, QChar key) {
-        const bool is_control = key < ' ' && key != '\t';
-        QTest::sendKeyEvent(QTest::Click, window.windowHandle(),
-            key == '\t' ? Qt::Key_Tab : Qt::Key(is_control ? key.unicode() + '@' : key.toUpper().unicode()),
-            key, is_control ? Qt::ControlModifier : Qt::NoModifier);
-    };
     struct Question : QDialog {
         using QDialog::QDialog;
         std::function<void()> seen;
@@ -288,11 +295,12 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
         Question login(name.window());
         QLineEdit password(&login);
         login.seen = [&] {
-            type(login, 'x');
+            for (const char key : {'x', 'y'})
+                type(login, key);
             login.reject();
         };
         login.exec();
-        EXPECT_EQ(password.text(), "x");
+        EXPECT_EQ(password.text(), "xy");
     };
     const auto ask_name = [&](QLineEdit& name) {
         Question save_as(name.window());
@@ -315,7 +323,7 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
         const char* name;
         const char* town;
     } cases[] = {{"nhaus ß\x13!\tUlm", {}, "Bahnhaus ß!", "Ulm"}, {"nhof|Ulm", {}, "Bahnhof", ""},
-        {"nhof", [](QLineEdit& name) { name.clear(); }, "", ""},
+        {"nho\177f", {}, "Bahnhof", ""}, {"nhof", [](QLineEdit& name) { name.clear(); }, "", ""},
         {"nhof", [](QLineEdit& name) { name.nextInFocusChain()->setFocus(); }, "Bah", ""},
         {"nhof", ask, "Bahnhofs ", ""}, {"nhof", ask_password, "Bahnhof", ""},
         {"nhof", ask_name, "Bahnhofs", ""}};
@@ -352,13 +360,87 @@ TEST_F(Dialogs, WhoTypesOnWhileHeSavesIsInHisField)
         window.show();
         ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
         name->setFocus();
-        type(window, QChar(0x13)); // Ctrl+S
+        type(window, '\x13');
         ASSERT_TRUE(QTest::qWaitFor([&] { return saved > 0; }));
         QTest::qWait(50);
         EXPECT_EQ(name->text(), name_after) << typed;
         EXPECT_EQ(town->text(), town_after) << typed;
         EXPECT_EQ(saved, 1);
     }
+}
+
+TEST_F(Dialogs, WhoKnowsTheQuestionAnswersItBeforeItIsThere)
+{
+    QWidget window;
+    auto* column = new QVBoxLayout(&window);
+    auto* line = new QLineEdit;
+    auto* lines = new QPlainTextEdit;
+    auto* save = new QPushButton;
+    for (QWidget* each : std::initializer_list<QWidget*>{line, lines, save})
+        column->addWidget(each);
+    press_on_save_key(save, &window);
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    const struct {
+        QWidget* field;
+        const char* typed;
+        bool is_foreseen;
+        Answer answer; // cancelled when it stays
+        const char* text;
+    } cases[] = {{line, "\r", true, Answer::yes, "Bahn"}, {line, "\rhof", true, Answer::yes, "Bahnhof"},
+        {line, "ho\rf", true, Answer::cancel, "Bahnhof"}, {line, "\rhof", false, Answer::cancel, "Bahnhof"},
+        {lines, "\r", true, Answer::yes, "Bahn"}, {lines, "\rhof", true, Answer::cancel, "Bahn\nhof"}};
+    for (const auto& [field, typed, is_foreseen, expected, text] : cases) {
+        window.activateWindow(); // again, after a question
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+        line->setText("Bahn");
+        lines->setPlainText("Bahn");
+        lines->moveCursor(QTextCursor::End);
+        field->setFocus();
+        auto answer = Answer::no;
+        const auto saving = QObject::connect(
+            save, &QPushButton::clicked, [&, keys = QString(typed), is_foreseen = is_foreseen] {
+                for (const auto key : keys)
+                    type(window, key);
+                answer = notify_question("Überschreiben?", "", &window, {.is_foreseen = is_foreseen});
+            });
+        QTimer look;
+        QObject::connect(&look, &QTimer::timeout, [] {
+            if (auto* question = QApplication::activeModalWidget())
+                press(*question, "message_cancel");
+        });
+        look.start(1);
+        type(window, '\x13');
+        QObject::disconnect(saving);
+        EXPECT_EQ(answer, expected) << typed;
+        EXPECT_EQ(field == line ? line->text() : lines->toPlainText(), QString(text)) << typed;
+    }
+}
+
+TEST_F(Dialogs, WhoPressesAButtonAgainAndAgainIsHeard)
+{
+    QWidget window;
+    QLineEdit name("Bahn", &window);
+    QPushButton save(&window);
+    press_on_save_key(&save, &window);
+    auto answer = Answer::cancel;
+    QObject::connect(&save, &QPushButton::clicked, [&] { answer = notify_question("Frage", "", &window); });
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    name.setFocus();
+    int presses = 0;
+    QTimer again;
+    QObject::connect(&again, &QTimer::timeout, [&] {
+        auto* question = QApplication::activeModalWidget();
+        if (question && ++presses < 20)
+            type(*question, ' ');
+        else if (question)
+            press(*question, "message_cancel");
+    });
+    again.start(200);
+    type(window, '\x13');
+    EXPECT_EQ(answer, Answer::yes);
+    EXPECT_EQ(name.text(), "Bahn");
 }
 
 TEST_F(Dialogs, AnAmountIsWrittenAsMoneyOrMarked)

@@ -1,6 +1,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 
 #include "ui/widgets/dialogs/notify_choice.h"
+#include "ui/widgets/dialogs/typing_on.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/theme_color.h"
@@ -53,6 +54,7 @@ struct Message {
     QString text;
     QStringList buttons;
     int enter = 0; // the button that Enter presses
+    bool is_foreseen = false;
 };
 
 QPointer<QWidget>& notification_root()
@@ -175,6 +177,8 @@ int show_themed(const Message& message, QWidget* root)
 {
     const QPointer<QDialog> dialog = new QDialog(root);
     build_dialog(dialog, message);
+    if (message.is_foreseen)
+        mark_foreseen(*dialog);
     const int result = dialog->exec();
     delete dialog.data(); // already gone when its window was destroyed meanwhile
     return result == QDialog::Rejected ? static_cast<int>(message.buttons.size()) - 1 : result - 1;
@@ -274,8 +278,8 @@ bool notify_confirm(const QString& title, const QString& msg, QWidget* parent, c
 Answer notify_question(const QString& title, const QString& msg, QWidget* parent, const QuestionTexts& texts)
 {
     const QStringList buttons{texts.yes, texts.no, texts.cancel};
-    return static_cast<Answer>(
-        show_message({NoticeKind::warning, title, msg, buttons, int(texts.enter)}, parent));
+    return static_cast<Answer>(show_message(
+        {NoticeKind::warning, title, msg, buttons, int(texts.enter), texts.is_foreseen}, parent));
 }
 
 int notify_choice(const QString& title, const QString& msg, const QStringList& choices, QWidget* parent)

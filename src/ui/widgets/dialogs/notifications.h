@@ -38,6 +38,7 @@ struct QuestionTexts {
     QString no = QStringLiteral("Nein");
     QString cancel = QStringLiteral("Abbrechen");
     Answer enter = Answer::yes; // what Enter takes: it must lose nothing
+    bool is_foreseen = false; // comes with every such save: Enter may be pressed before it is there
 };
 // Closing the window and Escape cancel.
 Answer notify_question(

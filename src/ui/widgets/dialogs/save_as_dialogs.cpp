@@ -1,6 +1,7 @@
 #include "ui/widgets/dialogs/save_as_dialogs.h"
 
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/typing_on.h"
 #include "ui/widgets/look/controls.h"
 
 #include <QBoxLayout>
@@ -136,6 +137,7 @@ DbSaveDialog::DbSaveDialog(
 {
     if (!existing_names.contains(current_name))
         new_name_->setText(current_name);
+    mark_foreseen(*this);
 }
 
 }

@@ -4,10 +4,8 @@
 #include "ui/widgets/look/form_binding.h"
 
 #include <QApplication>
-#include <QDeadlineTimer>
 #include <QDialog>
 #include <QElapsedTimer>
-#include <QEventLoop>
 #include <QKeyEvent>
 #include <QPointer>
 #include <QPushButton>
@@ -23,6 +21,7 @@ namespace {
 
 // No letter takes longer to one who does not look up, or looks for each key.
 constexpr int PAUSE_MS = 500, LONGEST_PAUSE_MS = 1500;
+constexpr const char* IS_FORESEEN = "is_foreseen";
 
 // Nothing for what is no text field.
 QVariant text_in(const QWidget* field)
@@ -30,8 +29,32 @@ QVariant text_in(const QWidget* field)
     return field ? field->inputMethodQuery(Qt::ImSurroundingText) : QVariant();
 }
 
-bool is_text(const QKeyEvent& key)
+// 0 for what is none.
+int key_of(const QEvent& event)
 {
+    return event.type() == QEvent::KeyPress ? static_cast<const QKeyEvent&>(event).key() : 0;
+}
+
+bool is_enter(const QEvent& event)
+{
+    return key_of(event) == Qt::Key_Return || key_of(event) == Qt::Key_Enter;
+}
+
+bool is_space(const std::unique_ptr<QEvent>& event)
+{
+    return key_of(*event) == Qt::Key_Space;
+}
+
+// A letter with an accent may come from the input method.
+bool is_text(const QEvent& event)
+{
+    if (event.type() == QEvent::InputMethod) {
+        const auto& input = static_cast<const QInputMethodEvent&>(event);
+        return !input.commitString().isEmpty() || !input.preeditString().isEmpty();
+    }
+    if (event.type() != QEvent::KeyPress)
+        return false;
+    const auto& key = static_cast<const QKeyEvent&>(event);
     return key.key() == Qt::Key_Backspace
         || (!key.text().isEmpty() && key.text().front().isPrint() && key.modifiers() != Qt::AltModifier);
 }
@@ -43,20 +66,22 @@ bool means_nothing(const QKeyEvent& key)
         || key.matches(QKeySequence::Save);
 }
 
-bool is_typed_in(const QWidget& field, const QEvent& event)
+// Within a field, or from one to the next.
+bool is_typed(const QEvent& event)
 {
-    if (event.type() != QEvent::KeyPress)
-        return event.type() == QEvent::InputMethod;
-    const auto& key = static_cast<const QKeyEvent&>(event);
-    switch (key.key()) {
+    switch (key_of(event)) {
     case Qt::Key_Tab:
     case Qt::Key_Backtab:
-        return true;
     case Qt::Key_Return:
-    case Qt::Key_Enter: // in a single line it presses a button
-        return field.inputMethodHints().testFlag(Qt::ImhMultiLine);
+    case Qt::Key_Enter:
+    case Qt::Key_Delete:
+    case Qt::Key_Home:
+    case Qt::Key_End:
+    case Qt::Key_Left:
+    case Qt::Key_Right:
+        return true;
     default:
-        return is_text(key);
+        return event.type() == QEvent::InputMethod || is_text(event);
     }
 }
 
@@ -65,6 +90,8 @@ class TypingOn final : public QObject {
 public:
     TypingOn() : field_(QApplication::focusWidget()), text_(text_in(field_))
     {
+        pause_.setSingleShot(true);
+        pause_.start(PAUSE_MS);
         last_input_.start();
         current_ = this;
         qApp->installEventFilter(this);
@@ -81,7 +108,7 @@ protected:
     bool eventFilter(QObject* object, QEvent* event) override
     {
         if (event->type() == QEvent::Show && is_question(object))
-            await_pause();
+            await_pause(object);
         if (QApplication::activeModalWidget() && !answers_blindly(*event))
             return false;
         switch (event->type()) {
@@ -93,8 +120,8 @@ protected:
         case QEvent::MouseButtonPress:
         case QEvent::TouchBegin:
             input_.emplace_back(event->clone());
-            pause_.setRemainingTime(
-                std::clamp(2 * int(last_input_.restart()), PAUSE_MS, LONGEST_PAUSE_MS));
+            if (const int since = int(last_input_.restart()); !has_pressed_button())
+                pause_.start(std::clamp(2 * since, PAUSE_MS, LONGEST_PAUSE_MS));
             return true;
         case QEvent::ShortcutOverride: // a key that is taken is no shortcut
             event->accept();
@@ -117,27 +144,49 @@ private:
         return dialog && dialog->isModal() && !QApplication::activeModalWidget();
     }
     // It is not on display yet. Letters that are on their way to the form would be lost behind it.
-    void await_pause()
+    void await_pause(QObject* question)
     {
-        QEventLoop typing;
-        while (!pause_.hasExpired()) {
-            QTimer::singleShot(int(pause_.remainingTime()) + 1, &typing, &QEventLoop::quit);
-            if (typing.exec() < 0)
-                break; // the program ends
+        while (pause_.isActive() && !is_answered(*question))
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        if (is_answered(*question)) {
+            QCoreApplication::postEvent(question, input_.front().release());
+            input_.erase(input_.begin());
         }
-        pause_.setRemainingTime(PAUSE_MS);
+        typed_before_ = input_.size();
+        pause_.start(PAUSE_MS);
+    }
+    // By the Enter right behind Ctrl+S. Where that begins a new line, it does so when something follows.
+    bool is_answered(const QObject& question) const
+    {
+        if (!question.property(IS_FORESEEN).toBool() || input_.empty() || !is_enter(*input_.front()))
+            return false;
+        const bool takes_lines = field_ && field_->inputMethodHints().testFlag(Qt::ImhMultiLine);
+        return !takes_lines || (input_.size() == 1 && !pause_.isActive());
     }
     // Nobody answers a question by a space in the middle of a sentence, and no button by a letter. Nor does
-    // he type over a name that is proposed to him; an empty field he may have waited for.
-    bool answers_blindly(const QEvent& event) const
+    // he type over a name that is proposed to him; an empty field he may have waited for, and types on in it.
+    bool answers_blindly(const QEvent& event)
     {
+        if (event.type() != QEvent::KeyPress && event.type() != QEvent::InputMethod)
+            return false;
         const auto* focus = QApplication::focusWidget();
         const auto text = text_in(focus);
-        if (event.type() != QEvent::KeyPress || (text.isValid() && text.toString().isEmpty()))
+        if (text.isValid() && text.toString().isEmpty()) {
+            pause_.stop();
             return false;
-        const auto& key = static_cast<const QKeyEvent&>(event);
-        const bool is_letter = key.key() != Qt::Key_Space && qobject_cast<const QPushButton*>(focus);
-        return is_text(key) && (is_letter || !pause_.hasExpired());
+        }
+        const bool is_letter = key_of(event) != Qt::Key_Space && qobject_cast<const QPushButton*>(focus);
+        if (is_text(event) && (is_letter || pause_.isActive()))
+            return true;
+        if (has_pressed_button())
+            input_.resize(typed_before_);
+        return false;
+    }
+    // Who types nothing but spaces since the question came is waiting for its button.
+    bool has_pressed_button() const
+    {
+        return qobject_cast<const QPushButton*>(QApplication::focusWidget())
+            && std::all_of(input_.begin() + ptrdiff_t(typed_before_), input_.end(), is_space);
     }
     // As if it were typed now, up to the first key or click that leads elsewhere: what follows was meant for
     // there.
@@ -148,7 +197,7 @@ private:
             return; // another document may be shown by now
         for (const auto& event : input_) {
             auto* field = field_ ? field_->window()->focusWidget() : nullptr; // another one after Tab
-            if (!text_in(field).isValid() || !is_typed_in(*field, *event))
+            if (!text_in(field).isValid() || !is_typed(*event))
                 return;
             QCoreApplication::sendEvent(field, event.get());
         }
@@ -158,8 +207,9 @@ private:
     const QPointer<QWidget> field_;
     const QVariant text_; // of the field, as it stood
     std::vector<std::unique_ptr<QEvent>> input_;
+    size_t typed_before_ = 0; // the question came
     QElapsedTimer last_input_;
-    QDeadlineTimer pause_{PAUSE_MS};
+    QTimer pause_; // runs while he types
 };
 
 QString half_a_code()
@@ -191,6 +241,11 @@ void press_on_save_key(QPushButton* button, QWidget* form)
         const TypingOn typing_on;
         button->click();
     });
+}
+
+void mark_foreseen(QDialog& question)
+{
+    question.setProperty(IS_FORESEEN, true);
 }
 
 bool is_typed_on()

@@ -1,5 +1,6 @@
 #pragma once
 
+class QDialog;
 class QPushButton;
 class QWidget;
 
@@ -9,6 +10,9 @@ namespace orvedo::ui {
 // meanwhile means the field that he is in: it gets the text when everything is done, and questions come when
 // he pauses.
 void press_on_save_key(QPushButton* button, QWidget* form);
+
+// A question that comes with every such save: whoever knows it presses Enter before it is there.
+void mark_foreseen(QDialog& question);
 
 // True while such a save keeps what is typed: no progress may take the keyboard then, and nothing else comes
 // through to the windows.
