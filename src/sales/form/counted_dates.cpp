@@ -77,9 +77,10 @@ void CountedDates::take_agreed_terms(EditorForm& form)
     named_days_ = net_days(form.payment_terms_text);
     const auto& agreed = form.terms_payment_days;
     const auto days = trimmed(agreed).empty() ? named_days_ : days_to_pay(agreed, 0);
-    if (days)
-        form.due_date.clear(); // nobody has read it in the offer
-    take_term(form, days);
+    if (!days)
+        return;
+    due_days_ = days;
+    form.due_date = to_iso(add_days(date_, *days));
 }
 
 void CountedDates::take_term(EditorForm& form, const std::optional<int>& days)

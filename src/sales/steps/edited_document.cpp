@@ -149,7 +149,7 @@ void EditedDocument::change_type(
     forget_corrected(form_, proposed_day_);
     named_invoice_ = {};
     form_.current_doc_type = doc_type;
-    if (doc_type == DocumentType::INVOICE)
+    if (doc_type == DocumentType::INVOICE && form_.due_date == former_type_->form.due_date)
         dates_.take_agreed_terms(form_);
     apply_text_policy(form_, texts, use_default_texts);
     former_type_->begun = form_;
