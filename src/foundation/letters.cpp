@@ -37,6 +37,13 @@ bool is_accent(char32_t letter)
     return letter >= 0x300 && letter <= 0x36F;
 }
 
+// They part and join what stands before them, in Persian words as in emoji.
+bool is_joiner(char32_t letter)
+{
+    constexpr std::u32string_view JOINERS = U"\u200C\u200D\uFE0F";
+    return JOINERS.find(letter) != JOINERS.npos;
+}
+
 bool is_hidden(char32_t letter)
 {
     const auto point = static_cast<UChar32>(letter);
@@ -86,9 +93,19 @@ std::string without_hidden_signs(std::string_view text)
 {
     if (is_ascii(text))
         return std::string(text);
-    auto letters = to_code_points(text);
-    std::erase_if(letters, is_hidden);
-    return from_code_points(letters);
+    constexpr char32_t BEYOND_EUROPE = 0x600;
+    std::u32string letters;
+    for (const char32_t letter : to_code_points(text))
+        if (!is_hidden(letter) || (is_joiner(letter) && !letters.empty() && letters.back() >= BEYOND_EUROPE))
+            letters += letter;
+    const auto kept = from_code_points(letters);
+    UErrorCode error = U_ZERO_ERROR;
+    const auto* composer = icu::Normalizer2::getNFCInstance(error);
+    if (U_FAILURE(error))
+        return kept;
+    std::string result;
+    composer->normalize(icu::UnicodeString::fromUTF8(kept), error).toUTF8String(result);
+    return result;
 }
 
 std::string compact(std::string_view text)

@@ -28,7 +28,8 @@ std::string in_plain_letters(std::string text);
 // "strasse5eur".
 std::string letters_and_digits(std::string_view text);
 // Without signs that show nothing: soft hyphens, blanks of no width, and U+FFFE, which text copied out of a
-// PDF has for each hyphen at the end of a line. No XML may hold that one.
+// PDF has for each hyphen at the end of a line. No XML may hold that one. Persian words and emoji keep
+// theirs, and dots that stand behind their letter become an umlaut.
 std::string without_hidden_signs(std::string_view text);
 // Without those and any blank, protected ones too, and in capitals: IBANs, VAT ids and the like.
 std::string compact(std::string_view text);

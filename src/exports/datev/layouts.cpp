@@ -175,8 +175,7 @@ std::string datev_now_timestamp()
 
 std::string datev_text(std::string_view text)
 {
-    return csv_quoted(
-        replace_all(replace_all(replace_all(std::string(text), "\r\n", " "), "\n", " "), "\r", " "));
+    return csv_quoted(collapse_blanks(text));
 }
 
 std::string datev_amount(const Decimal& amount)

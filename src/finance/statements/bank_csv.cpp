@@ -62,9 +62,9 @@ const Names GENERIC_NAMES = {{
         "auftraggeber/empfaenger", "beguenstigter/auftraggeber", "auftraggeber/beguenstigter",
         "sender/empfaenger", "payee", "partner name", "name der gegenpartei", "counterparty name",
         "counterparty", "empfaenger 1"},
-    {"counterparty_iban", "iban zahlungsbeteiligter", "iban der gegenpartei", "partner iban", "iban",
-        "gegenkonto", "konto/iban", "kontonummer/iban", "iban/kontonummer", "iban/konto-nr.",
-        "account number", "kontonummer"},
+    {"counterparty_iban", "iban zahlungsbeteiligter", "iban der gegenpartei", "partner iban", "gegenkonto",
+        "iban", "konto/iban", "kontonummer/iban", "iban/kontonummer", "iban/konto-nr.", "account number",
+        "kontonummer"},
     {"currency", "waehrung", "payment currency", "buchungswaehrung"},
     {"status", "info", "state"},
     {"payer name"},
@@ -267,15 +267,16 @@ std::optional<double> read_amount(const Row& row, AmountMode mode, Problem& prob
     return direction == Direction::credit ? std::abs(*amount) : -std::abs(*amount);
 }
 
-// Payments that are still to come, never came, or only reserve money.
+// Payments that are still to come, never came, or only reserve money. One that was taken back later had come.
 bool moves_no_money(const Row& row)
 {
+    if (const auto effect = to_lower(row.at(BALANCE_EFFECT)); !effect.empty())
+        return effect == "memo";
     constexpr std::string_view WORDS[] = {"vorgemerkt", "umsatz vorgemerkt", "ausstehend", "offen", "pending",
         "abgelehnt", "declined", "denied", "fehlgeschlagen", "failed", "rückgängig", "rückgängig gemacht",
         "reverted", "storniert", "canceled", "cancelled", "abgelaufen", "expired"};
     const auto status = to_lower(row.at(STATUS));
-    return std::ranges::find(WORDS, status) != std::end(WORDS) || to_lower(row.at(BOOKING_DATE)) == "offen"
-        || to_lower(row.at(BALANCE_EFFECT)) == "memo";
+    return std::ranges::find(WORDS, status) != std::end(WORDS) || to_lower(row.at(BOOKING_DATE)) == "offen";
 }
 
 bool names_total(std::string_view text)
@@ -287,14 +288,15 @@ bool names_total(std::string_view text)
 }
 
 // Balance lines between and below the transactions, which fill the columns in their own way. A customer may
-// write "Summe" too, but he has a name: where the file has no column for it, it stands in front of his text.
+// write "Summe", too, and the bank books a "Saldo der Abschlussposten", but these have a name, a status or a
+// day of their value.
 bool is_total(const Row& row)
 {
-    auto text = trimmed(join({row.at(PURPOSE), row.at(BANK_REFERENCE), row.at(BOOKING_TEXT)}, " "));
-    if (!row.places[NAME] && !(row.at(VALUE_DATE) + row.at(STATUS)).empty())
-        text = text.substr(0, text.find(' '));
+    const auto is_empty = [&](Column column) { return row.at(column).empty(); };
     return names_total(row.at(BOOKING_DATE))
-        || (row.at(NAME).empty() && row.at(IBAN).empty() && names_total(text));
+        || (std::ranges::all_of(std::array{NAME, IBAN, PAYER, PAYEE, STATUS}, is_empty)
+            && names_total(join({row.at(PURPOSE), row.at(BANK_REFERENCE), row.at(BOOKING_TEXT)}, " "))
+            && iso_date(row.at(VALUE_DATE)).empty());
 }
 
 void set_purpose(StatementEntry& entry, std::string text)
@@ -518,8 +520,9 @@ Statement read_bank_csv(std::string_view text, const std::set<std::string>& own_
     }
     if (places[IBAN] == places[UNCLEAR_IBAN])
         leave_out_own_accounts(statement);
-    else if (places[UNCLEAR_IBAN] && !rows.empty()) // another column has the payer's
-        statement.own_accounts.insert(compact(rows.front().at(UNCLEAR_IBAN)));
+    else if (places[UNCLEAR_IBAN]) // another column has the payer's
+        for (const auto& row : rows)
+            statement.own_accounts.insert(compact(row.at(UNCLEAR_IBAN)));
     return statement;
 }
 

@@ -3,7 +3,6 @@
 #include "foundation/letters.h"
 #include "foundation/text.h"
 
-#include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
 
 namespace orvedo::pdf {
@@ -34,14 +33,7 @@ std::string as_copied(const std::string& text)
     for (const char32_t letter : to_code_points(text))
         if (const auto kept = usual(letter); !is_control(kept))
             letters += kept;
-    const auto cleaned = without_hidden_signs(from_code_points(letters));
-    UErrorCode error = U_ZERO_ERROR;
-    const auto* composer = icu::Normalizer2::getNFCInstance(error);
-    if (U_FAILURE(error))
-        return cleaned;
-    std::string result;
-    composer->normalize(icu::UnicodeString::fromUTF8(cleaned), error).toUTF8String(result);
-    return result;
+    return without_hidden_signs(from_code_points(letters));
 }
 
 }

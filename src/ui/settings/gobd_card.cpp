@@ -253,9 +253,8 @@ std::string fault_of_backup_folder(const std::filesystem::path& folder)
 {
     if (!is_inside(folder, get_appdata_root()))
         return {};
-    return "Der Ordner liegt bei den Daten von Orvedo und ginge mit ihnen verloren. Bitte wählen Sie einen "
-           "auf "
-           "einem anderen Datenträger.";
+    return "Der Ordner liegt bei den Daten von Orvedo und ginge mit ihnen verloren. "
+           "Bitte wählen Sie einen auf einem anderen Datenträger.";
 }
 
 std::string note_own_backup(SettingsFields& fields, const QWidget* shown_in)

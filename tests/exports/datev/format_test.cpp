@@ -111,8 +111,8 @@ TEST(BookingBatch, WritesAll125ColumnsByDefault)
 
 TEST(BookingBatch, KeepsTextsInOneField)
 {
-    EXPECT_EQ(datev_text("a;\"b\"\r\nc"), "\"a;\"\"b\"\" c\"");
-    EXPECT_EQ(datev_encoded("Ö\u00ADl ő €", DATEV_ENCODING_CP1252), "\xD6l ? \x80");
+    EXPECT_EQ(datev_text("a;\"b\"\r\nc\vd\u2028e"), "\"a;\"\"b\"\" c d e\"");
+    EXPECT_EQ(datev_encoded("O\u0308\u00ADl ő €", DATEV_ENCODING_CP1252), "\xD6l ? \x80");
     EXPECT_THROW(datev_encoded("", "latin-1"), std::invalid_argument);
 }
 

@@ -254,6 +254,8 @@ TEST_F(BankImport, NobodyPaysFromTheUsersAccount)
         {"one customer", "Kontonummer", {"Kunde;RE-1;" + payer, "Kunde;RE-2;" + payer}, {payer, payer}},
         {"a transfer among payments", "IBAN", {"Ich;Umbuchung;" + own, "Kunde;RE-1;" + payer}, {own, payer}},
         {"both accounts", "IBAN;IBAN Zahlungsbeteiligter", {"Kunde;RE-1;" + own + ";" + payer}, {payer}},
+        {"both accounts, named otherwise", "IBAN;Gegenkonto", {"Kunde;RE-1;" + second + ";" + payer},
+            {payer}},
     };
     for (const auto& [what, columns, rows, accounts] : cases) {
         auto text = "Buchungstag;Betrag;Name;Verwendungszweck;" + std::string(columns) + "\n";
@@ -297,6 +299,25 @@ TEST_F(BankImport, KnowsPaymentsThatAreStoredWithTheUsersAccount)
         "Buchungstag;Betrag;Name;Verwendungszweck;IBAN Zahlungsbeteiligter\n31.01.2026;60;KUNDE;RE-1;" + payer
             + "\n");
     EXPECT_EQ(count("bank_transactions"), 1);
+}
+
+TEST_F(BankImport, KnowsPaymentsThatAreStoredWithAnAccountNoCompanyNames)
+{
+    const std::string giro = "DE02120300000000202051", savings = "DE75512108001245126199",
+                      payer = "DE89370400440532013000";
+    const std::string columns = "Buchungstag;Betrag;Name;Verwendungszweck;IBAN Zahlungsbeteiligter;IBAN\n",
+                      income = "31.01.2026;60;Kunde;RE-1;" + payer,
+                      cost = "31.01.2026;-5;Laden;Kauf;" + payer;
+    const auto is_known = [&](const std::string& text) {
+        run("DELETE FROM bank_transactions");
+        run("DELETE FROM bank_import_runs");
+        import("a.csv", columns + income + ";\n" + cost + ";\n");
+        run("UPDATE bank_transactions SET counterparty_iban = iif(amount < 0, ?, ?)",
+            {text.find(savings) == std::string::npos ? giro : savings, giro});
+        return import("b.csv", text).reason == ImportReason::duplicate_only;
+    };
+    EXPECT_TRUE(is_known(columns + income + ";" + giro + "\n" + cost + ";" + savings + "\n"));
+    EXPECT_TRUE(is_known(columns + income + "\n" + cost + "\n")) << "all had the same";
 }
 
 TEST_F(BankImport, TakesTheSamplesOnce)

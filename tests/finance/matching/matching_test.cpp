@@ -495,6 +495,12 @@ TEST_F(Matching, TheUsersOwnAccountSpeaksAgainstNobody)
     save(invoice("RE-2026-0001", 119));
     const auto payment = book(119, {{"purpose", "RE-2026-0001"}, {"counterparty_iban", own}});
     EXPECT_EQ(queue_class(proposals(), payment), QueueClass::auto_safe);
+
+    // One file has named nobody, and the number of the account in each row.
+    run("INSERT INTO bank_import_runs (id, file_name, file_hash_sha256) VALUES (1, 'a', 'a')");
+    book(-5, {{"purpose", "Entgelt"}, {"counterparty_iban", "0000202051"}, {"bank_import_run_id", 1}});
+    run("UPDATE bank_transactions SET counterparty_iban = '0000202051', bank_import_run_id = 1");
+    EXPECT_EQ(queue_class(proposals(), payment), QueueClass::auto_safe);
 }
 
 TEST_F(Matching, ProposesReceivedDocumentsForMoneyPaid)

@@ -356,6 +356,19 @@ TEST(BankCsv, ReadsFilesThatNameNobody)
     }
 }
 
+TEST(BankCsv, KeepsEachPaymentThatHasMovedMoney)
+{
+    const char* files[] = {
+        "Date,Amount,Payment Reference,Payer Name,Payee Name\n01-02-2026,119.00,Restsumme RE-7,Kunde,\n",
+        "Date completed (UTC),Amount,State,Reference\n2026-02-01,119.00,COMPLETED,Saldo Rechnung 7\n",
+        "Buchungstag;Wert;Name;Verwendungszweck;Betrag\n"
+        "31.03.2026;31.03.2026;;SALDO DER ABSCHLUSSPOSTEN;-9,90\n",
+        "Datum,Brutto,Name,Status,Auswirkung auf Guthaben\n01.02.2026,\"119,00\",Kunde,Rückgängig,Haben\n",
+    };
+    for (const auto* text : files)
+        EXPECT_EQ(read_bank_csv(text).entries.size(), 1u) << text;
+}
+
 TEST(BankCsv, NamesTheColumnThatIsMissing)
 {
     EXPECT_THAT(

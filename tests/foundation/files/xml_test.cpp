@@ -85,10 +85,11 @@ TEST(ForeignXml, TakesNoTimeToRefuseWhatWouldKeepTheParserBusy)
 
 TEST(XmlWriter, WritesWhatTheParserReads)
 {
-    const std::string value = "Müller & Söhne <GmbH> \"x\"\n\tzwei";
+    const std::string value
+        = "Müller & \u0646\u06CC\u06A9\u200C\u0646\u0627\u0645 <GmbH> \"x\"\n\tzwei ❤\uFE0F";
     XmlWriter xml;
     xml.open("Invoice").name_space("", "urn:invoice").name_space("cbc", "urn:basic");
-    xml.open("cbc:Note").attribute("languageID", value).text("\uFFFE\u200B" + value + "\v").close();
+    xml.open("cbc:Note").attribute("languageID", value).text("\uFFFE\u200D" + value + "\v").close();
     xml.element("cbc:ID", "1");
     const auto text = xml.finish();
     EXPECT_THAT(text, HasSubstr("\n  <cbc:ID>1</cbc:ID>\n</Invoice>\n"));
