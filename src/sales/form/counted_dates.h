@@ -9,9 +9,9 @@ namespace orvedo::sales {
 
 // Until when an invoice is to be paid and an offer holds. When the document's date changes, they stay as many
 // days after it; one that is dated back leaves them alone, since the customer gets it no earlier. What
-// somebody types stays, and so does a day more than a month ahead, which was agreed on as such. An invoice is
-// due by the term that is typed into it, as its copies will be. The program's own sentence in its terms names
-// the days, until somebody changes it.
+// somebody types stays, and so does a day more than a month ahead that no usual or named term explains: it
+// was agreed on as such. An invoice is due by the term that is typed into it, as its copies will be. The
+// program's own sentence in its terms names the days, until somebody changes it.
 class CountedDates {
 public:
     // As they stand in a document that was opened, or were just counted from its date.
