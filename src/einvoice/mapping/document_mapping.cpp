@@ -183,8 +183,12 @@ void map_preceding_invoices(EInvoice& invoice, const Json& document)
 std::string with_discount_lines(const std::string& terms)
 {
     auto parts = split(terms, "#SKONTO#");
-    for (auto& part : parts)
+    for (auto& part : parts) {
         part.erase(part.find_last_not_of(" \t\r\n") + 1);
+        const auto end = part.rfind('#') + 1;
+        if (&part != &parts.front() && end > 0 && end < part.size()) // words stand behind it
+            part = part.substr(0, end) + "\n" + trimmed(part.substr(end));
+    }
     const auto lines = trimmed(join(parts, "\n#SKONTO#"));
     return parts.size() > 1 && lines.ends_with('#') ? lines + "\n" : lines;
 }

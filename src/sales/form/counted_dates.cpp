@@ -36,7 +36,7 @@ CountedDates::CountedDates(const EditorForm& form)
     const auto counted = [&](const std::string& day) {
         constexpr int MONTH = 31;
         const auto days = days_until(day, form);
-        return days <= MONTH || days == term ? days : std::nullopt;
+        return days <= MONTH || days == term || days == form.usual_due_days ? days : std::nullopt;
     };
     due_days_ = counted(form.due_date);
     valid_days_ = counted(form.valid_until);
@@ -66,9 +66,21 @@ void CountedDates::follow(EditorForm& form)
     named_days_ = days;
 }
 
-void CountedDates::take_terms(const EditorForm& form)
+void CountedDates::take_terms(EditorForm& form)
 {
     named_days_ = net_days(form.payment_terms_text);
+    take_term(form, typed_net_days(form.payment_terms_text));
+}
+
+void CountedDates::take_agreed_terms(EditorForm& form)
+{
+    named_days_ = net_days(form.payment_terms_text);
+    const auto& agreed = form.terms_payment_days;
+    const auto days = trimmed(agreed).empty() ? named_days_ : days_to_pay(agreed, 0);
+    if (!days)
+        return;
+    due_days_ = days;
+    form.due_date = to_iso(add_days(date_, *days));
 }
 
 void CountedDates::take_term(EditorForm& form, const std::optional<int>& days)

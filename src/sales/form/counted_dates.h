@@ -9,9 +9,9 @@ namespace orvedo::sales {
 
 // Until when an invoice is to be paid and an offer holds. When the document's date changes, they stay as many
 // days after it; one that is dated back leaves them alone, since the customer gets it no earlier. What
-// somebody types stays, and so does a day more than a month ahead, which was agreed on as such. An invoice is
-// due by the term that is typed into it, as its copies will be. The program's own sentence in its terms names
-// the days, until somebody changes it.
+// somebody types stays, and so does a day more than a month ahead that no usual or named term explains: it
+// was agreed on as such. An invoice is due by the term that is typed into it, as its copies will be. The
+// program's own sentence in its terms names the days, until somebody changes it.
 class CountedDates {
 public:
     // As they stand in a document that was opened, or were just counted from its date.
@@ -19,8 +19,10 @@ public:
 
     // After each change of the form.
     void follow(EditorForm& form);
-    // The terms come from a preset.
-    void take_terms(const EditorForm& form);
+    // The terms come from a preset. Words in them say when to pay, unless somebody has typed the day.
+    void take_terms(EditorForm& form);
+    // An offer becomes an invoice, which is due as its terms say.
+    void take_agreed_terms(EditorForm& form);
 
 private:
     void take_term(EditorForm& form, const std::optional<int>& days);

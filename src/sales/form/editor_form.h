@@ -45,6 +45,7 @@ struct EditorForm {
     std::string doc_date;
     std::string service_date;
     std::string due_date; // the one due date, shown at two places
+    int usual_due_days = 0; // the user's own term on the day when it was proposed or saved
     std::string valid_until;
     std::string currency = "EUR";
     std::string reference; // the seller's own reference

@@ -79,6 +79,7 @@ void load_payment_and_delivery(EditorForm& form, const Json& snapshot)
     form.payment_method = means.empty() ? "BANK_TRANSFER" : payment_means_display(means);
     form.payment_card_pan = last_four_digits(form.payment_card_pan);
     form.due_date = document_due_date(snapshot);
+    form.usual_due_days = as_int(get_path(snapshot, "settings.due_days"));
     form.del_name = first_text(snapshot, {"delivery.party_name", "delivery.name"});
     form.del_zip = first_text(snapshot, {"delivery.postcode", "delivery.postal_code"});
     for (const auto& [member, path] : {std::pair(&EditorForm::del_country, "delivery.country_code"),

@@ -222,8 +222,10 @@ void date_anew(EditorForm& form, bool with_default_dates, int due_days)
     form.doc_date = form.due_date = form.valid_until = {};
     if (!with_default_dates)
         return;
+    form.usual_due_days = due_days;
     form.doc_date = d_today();
-    if (const auto days = days_to_pay(form.terms_payment_days, due_days))
+    const auto usual = typed_net_days(form.payment_terms_text).value_or(due_days);
+    if (const auto days = days_to_pay(form.terms_payment_days, usual))
         form.due_date = d_future(*days);
     form.valid_until = d_future(OFFER_VALID_DAYS);
 }

@@ -43,4 +43,10 @@ std::optional<int> net_days(const std::string& terms)
     return finds(terms, match, NET) ? read_days(match.str(1)) : std::nullopt;
 }
 
+std::optional<int> typed_net_days(const std::string& terms)
+{
+    const auto days = net_days(terms);
+    return days && terms.find(net_terms(*days)) == terms.npos ? days : std::nullopt;
+}
+
 }

@@ -14,5 +14,7 @@ std::optional<int> days_to_pay(const std::string& agreed, int usual);
 std::string net_terms(int days);
 // The days that the terms name so, or as people write it: "innerhalb 14 Tagen ohne Abzug".
 std::optional<int> net_days(const std::string& terms);
+// Only in the user's words, which stay as they are. The program's own sentence follows the dates.
+std::optional<int> typed_net_days(const std::string& terms);
 
 }

@@ -149,6 +149,8 @@ void EditedDocument::change_type(
     forget_corrected(form_, proposed_day_);
     named_invoice_ = {};
     form_.current_doc_type = doc_type;
+    if (doc_type == DocumentType::INVOICE && form_.due_date == former_type_->form.due_date)
+        dates_.take_agreed_terms(form_);
     apply_text_policy(form_, texts, use_default_texts);
     former_type_->begun = form_;
 }
@@ -178,6 +180,7 @@ void EditedDocument::change_type_back(const PartyForms& parties)
             form_.*member = former.*member;
     };
     for_each_value(Owner::type, take_back);
+    take_back(&EditorForm::due_date);
     if (corrects_another(former))
         std::ranges::for_each(SERVICE_DAYS, take_back);
     // Money received is the former customer's, a plan nobody's.

@@ -462,6 +462,7 @@ void EInvoiceForm::record_changed()
         open->change_form([this](sales::EditorForm& form) { form = record_.form; });
     known_form_ = record_.form;
     known_parties_ = record_.parties;
+    record_.form = open->form(); // dates may have followed: the next key must not bring the former ones back
 }
 
 Json EInvoiceForm::stored_additions() const

@@ -28,6 +28,12 @@ TEST(DocumentMapping, SaysAboutPaymentWhatTheLetterSays)
         {[](Form&) {}, "Zahlbar bis 16.03.2026", "2026-03-16", "SEPA-Überweisung"},
         {[](Form& form) { form.payment_terms_text = "14 Tage netto"; }, "14 Tage netto", "2026-03-16",
             "SEPA-Überweisung"},
+        {[](Form& form) {
+             form.payment_terms_text
+                 = "#SKONTO#TAGE=7#PROZENT=2.00# Zahlbar innerhalb von 14 Tagen ohne Abzug.";
+         },
+            "#SKONTO#TAGE=7#PROZENT=2.00#\nZahlbar innerhalb von 14 Tagen ohne Abzug.", "2026-03-16",
+            "SEPA-Überweisung"},
         {[](Form& form) { form.payment_method = "59 - SEPA-Lastschrift"; }, "Einzug am 16.03.2026",
             "2026-03-16", ""},
         {[](Form& form) {

@@ -137,6 +137,33 @@ TEST_F(EditedDocumentTest, ATypeChangedBackGivesTheStoredDocumentBack)
     EXPECT_FALSE(document_.is_saved());
 }
 
+TEST_F(EditedDocumentTest, ADraftOfferThatBecomesAnInvoiceIsDueAsItSays)
+{
+    const struct {
+        const char* days;
+        const char* terms;
+        const char* due;
+    } cases[] = {{"", "", "2026-03-15"}, {"", "Zahlbar innerhalb 30 Tagen ohne Abzug", "2026-03-31"},
+        {"60 Tage", "", "2026-04-30"}};
+    for (const auto& [days, terms, due] : cases) {
+        EditorForm offer;
+        offer.current_doc_type = "OFFER";
+        offer.current_doc_id = offer.last_saved_snapshot_id = "AN-1";
+        offer.doc_date = "2026-03-01";
+        offer.due_date = "2026-03-15";
+        offer.terms_payment_days = days;
+        offer.payment_terms_text = terms;
+        document_.open(offer, repository_.get());
+        for (const bool again : {false, true}) {
+            document_.change_type("INVOICE", {}, DocTexts("de"), true);
+            EXPECT_EQ(document_.form().due_date, due) << days << terms << again;
+            document_.change_type("OFFER", {}, DocTexts("de"), true);
+            EXPECT_EQ(document_.form(), offer);
+            EXPECT_TRUE(document_.is_saved());
+        }
+    }
+}
+
 // Its day and its payments are those of the invoice that it corrects.
 TEST_F(EditedDocumentTest, ACorrectionThatBecomesAConfirmationHasItsOwnDay)
 {

@@ -170,4 +170,24 @@ TEST_F(Draft, ACopyIsDatedAsANewDocument)
     EXPECT_EQ(form.payment_terms_text, "Zahlbar innerhalb von 21 Tagen ohne Abzug.");
     type("doc_date", in_days(5).c_str());
     EXPECT_EQ(form.due_date, in_days(26));
+    auto agreed = invoice;
+    set_path(agreed, "payment.terms_text", "Zahlbar innerhalb 45 Tagen ohne Abzug");
+    ASSERT_TRUE(editor_.open_draft(agreed));
+    EXPECT_EQ(form.due_date, in_days(45)) << "as somebody has written";
+}
+
+TEST_F(Draft, FollowsItsDateByTheUsersOwnTermHoweverLong)
+{
+    window_.repositories().repo()->set_settings(
+        {{std::string(settings::DEFAULT_DATES.path), "1"}, {std::string(settings::DUE_DAYS.path), "60"}});
+    const auto& form = editor_.document().form();
+    editor_.new_document("INVOICE");
+    type("doc_number", "RE-5");
+    type("doc_date", in_days(5).c_str());
+    EXPECT_EQ(form.due_date, in_days(65));
+    ASSERT_TRUE(editor_.save());
+    ASSERT_TRUE(
+        editor_.open_snapshot(*window_.repositories().sales_repo()->load_document("INVOICE", "RE-5")));
+    type("doc_date", in_days(10).c_str());
+    EXPECT_EQ(form.due_date, in_days(70));
 }

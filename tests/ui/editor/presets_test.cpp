@@ -71,6 +71,25 @@ TEST_F(Presets, NameTheDaysOfTheDocumentInTheirTerms)
     EXPECT_EQ(editor_.document().form().payment_terms_text, "Zahlbar innerhalb von 30 Tagen ohne Abzug.");
 }
 
+TEST_F(Presets, SayWhenToPayUnlessTheDayWasTyped)
+{
+    editor_.document().change_form(
+        [](sales::EditorForm& form) { form.payment_terms_text = "Zahlbar innerhalb 30 Tagen ohne Abzug"; });
+    save_as("Stammkunde", save_preset);
+    for (const bool is_typed : {false, true}) {
+        editor_.new_document("INVOICE");
+        editor_.document().change_form([](sales::EditorForm& form) {
+            form.doc_date = "2026-03-01";
+            form.due_date = "2026-03-15";
+        });
+        editor_.document().count_dates();
+        if (is_typed)
+            editor_.document().change_form([](sales::EditorForm& form) { form.due_date = "2026-03-20"; });
+        accept_messages([&] { load_preset(editor_.document(), "Stammkunde"); });
+        EXPECT_EQ(editor_.document().form().due_date, is_typed ? "2026-03-20" : "2026-03-31");
+    }
+}
+
 TEST_F(Presets, OfPositionsNeedPositions)
 {
     EXPECT_THAT(accept_messages([&] { save_positions_preset(editor_.document()); }),

@@ -114,6 +114,24 @@ TEST_F(EInvoiceTabTest, ALetterAfterTheSaveChangesWhatWasSaved)
     EXPECT_EQ(editor_.document().form().current_doc_id, "RE-1");
 }
 
+// "2026-03-1" is a day, too, and the next key comes before the form has shown what follows from it.
+TEST_F(EInvoiceTabTest, TheDueDateFollowsADateThatIsTypedQuickly)
+{
+    editor_.new_document("INVOICE");
+    editor_.document().change_form([](sales::EditorForm& form) {
+        form.doc_date = "2026-02-01";
+        form.due_date = "2026-02-15";
+    });
+    editor_.document().count_dates();
+    enter_form();
+    auto* date = field("invoice_issueDate");
+    date->selectAll();
+    QTest::keyClicks(date, "2026-03-12");
+    EXPECT_EQ(editor_.document().form().due_date, "2026-03-26");
+    QTest::qWait(20);
+    EXPECT_EQ(field("payment_dueDate")->text(), "2026-03-26");
+}
+
 TEST_F(EInvoiceTabTest, WhoHasALeitwegIdIsAnAuthorityUntilTheUserSaysOtherwise)
 {
     constexpr const char* ID = "04011000-12345-34";
