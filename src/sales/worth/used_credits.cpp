@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 namespace orvedo::sales {
 
@@ -60,11 +61,15 @@ private:
                 for (const auto& credit : source_.chains.effects[turn - 1].credits)
                     source_.credits[credit.from] -= credit.gross;
         find_credits(effect);
-        for (auto& credit : effect.credits) {
-            const auto known = std::max(written(effect.by), written(credit.from));
-            credit.gross = as_before({chain_of(effect.by), credit.from}, credit.gross, given_back_,
-                [&] { return most_given_back(chain_of(credit.from), known); });
-            source_.credits[credit.from] += credit.gross;
+        std::map<Place, long long> credits; // each tax rate has a row of its own
+        for (const auto& each : std::exchange(effect.credits, {}))
+            credits[each.from] += each.gross;
+        for (const auto& [from, cents] : credits) {
+            const auto used = as_before({chain_of(effect.by), from}, cents, given_back_, [&, from = from] {
+                return most_given_back(chain_of(from), std::max(written(effect.by), written(from)));
+            });
+            effect.credits.push_back({from, used});
+            source_.credits[from] += used;
         }
     }
 

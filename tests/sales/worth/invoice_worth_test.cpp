@@ -769,6 +769,24 @@ TEST(InvoiceWorth, AFinalInvoiceTakesACreditByWhicheverNumber)
     }
 }
 
+TEST(InvoiceWorth, ACreditIsUsedWholeThoughEachRateHasItsRow)
+{
+    for (const auto* credit : {"RE-1", "GS-1"})
+        for (const auto* variant : {"STANDARD", "FINAL_INVOICE"}) {
+            Invoices books;
+            books.add("RE-1", 100);
+            books.pay("RE-1", 100);
+            books.add("GS-1", 30, "CREDIT_NOTE", "RE-1");
+            const std::vector<DeductedPayment> rows{{credit, "", 7, 10}, {credit, "", 19, 20}};
+            books.add_final("RE-2", 300, rows, variant);
+            EXPECT_EQ(books.worth(), Sums(270, 370)) << credit << variant;
+            books.add_final("KR-2", 310, rows, "CORRECTION_INVOICE", "RE-2", PrecedingEffect::REPLACES);
+            EXPECT_EQ(books.worth(), Sums(280, 380)) << credit << variant;
+            books.add_final("ST-2", 310, rows, "CANCELLATION_INVOICE", "KR-2");
+            EXPECT_EQ(books.worth(), Sums(-30, 70)) << credit << variant;
+        }
+}
+
 TEST(InvoiceWorth, WhoeverPaysTwiceMayTakeTheDiscountTwice)
 {
     Invoices books;
