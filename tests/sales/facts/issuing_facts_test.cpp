@@ -687,6 +687,19 @@ TEST_F(IssuingFacts, ACreditNotePaysTheNextInvoiceOnceThoughNoPaymentIsLinked)
     EXPECT_THAT(facts(deducting(invoice("RE-4", 500), {{"100", "GS-2"}})), HasSubstr("noch 0,00 EUR zu"));
 }
 
+TEST_F(IssuingFacts, ACancelledInvoicePaysTheNextThoughNoPaymentIsLinked)
+{
+    for (const auto* variant : {"CANCELLATION_INVOICE", "CREDIT_NOTE"}) {
+        const auto number = fmt::format("RE-{}", variant), credit = "GS-" + number;
+        issue(invoice(number.c_str(), 1000));
+        change_status(repository_, {"INVOICE", number, "FINAL", "ARCHIVED", {}}); // as paid
+        issue(naming(invoice(credit.c_str(), 1000, variant), number.c_str()));
+        EXPECT_EQ(
+            facts(deducting(invoice("RE-2", 5000), {{"400", credit.c_str()}, {"600", credit.c_str()}})), "")
+            << variant;
+    }
+}
+
 TEST_F(IssuingFacts, WhatIsArchivedAsPaidIsNotClaimedAgainWithoutAWord)
 {
     const auto archive = [&](const char* number) {
