@@ -354,6 +354,21 @@ TEST(InvoiceWorth, WhatWasKeptBackOfAPartBillIsAskedForOnce)
             }
 }
 
+TEST(InvoiceWorth, TheDiscountOnAPartBillCountsBesideWhatWasKeptBack)
+{
+    for (const auto* variant : {"STANDARD", "DOWN_PAYMENT"})
+        for (const double released : {0, 50}) {
+            Invoices books;
+            books.add("RE-1", 1000, variant).cash_discounts = {{14, 2}};
+            books.pay("RE-1", 931, "2026-03-08");
+            books.add_final("SR-1", 3000, {{"RE-1", "", 19, 950}});
+            books.rows.back().date = "2026-03-20";
+            books.pay("RE-1", released, "2026-04-20"); // since a bank answers for it
+            EXPECT_EQ(books.worth("RE-1").open, 0) << variant << released;
+            EXPECT_EQ(books.worth(), Sums(2050 - released, 3000)) << variant << released;
+        }
+}
+
 // Each down payment asks for all the work done so far, less what was asked for before.
 TEST(InvoiceWorth, GrowingDownPaymentsCountOnce)
 {
