@@ -120,7 +120,9 @@ private:
             return sum;
         const auto too_much = std::max(0LL, paid_until(deducted.known.first, chain) - claim);
         const auto credit = sum + deducted.beside;
-        const bool is_whole = sum != total && (credit == too_much || credit == most - claim);
+        const auto lowered = most - claim; // all of it, or what came since the last time
+        const bool is_whole
+            = sum != total && (credit == too_much || credit == lowered || credit == lowered - used_of(chain));
         const auto& variant = source_.rows[chain].variant;
         // A final invoice may deduct the advance in a rent, but hardly by chance just what is a credit.
         const bool may_be_advance
@@ -151,14 +153,19 @@ private:
         return std::max(0LL, (claim > 0 ? most : 0) - unpaid);
     }
 
-    // Less what other invoices were paid with.
     long long paid_until(std::string_view day, Place chain) const
     {
-        auto paid = received_until(source_, chain, day);
+        return received_until(source_, chain, day) - used_of(chain);
+    }
+
+    // What other invoices were paid with.
+    long long used_of(Place chain) const
+    {
+        long long used = 0;
         for (const auto place : source_.chains.members(chain))
             if (const auto credit = source_.credits.find(place); credit != source_.credits.end())
-                paid -= credit->second;
-        return paid;
+                used += credit->second;
+        return used;
     }
 
     Standing standing(Place chain, const Moment& known) const

@@ -784,6 +784,21 @@ TEST(InvoiceWorth, AFinalInvoiceTakesACreditByWhicheverNumber)
     }
 }
 
+TEST(InvoiceWorth, EachNewCreditPaysTheNextInvoiceByTheNumberOfTheFirst)
+{
+    for (const double paid : {0, 1000})
+        for (const auto* variant : {"STANDARD", "FINAL_INVOICE"}) {
+            Invoices books;
+            books.add("RE-1", 1000);
+            books.pay("RE-1", paid);
+            for (const double credit : {30, 20}) {
+                books.add(fmt::format("GS-{}", credit), credit, "CREDIT_NOTE", "RE-1");
+                books.add_final(fmt::format("RE-{}", credit), 300, {{"RE-1", "", 19, credit}}, variant);
+            }
+            EXPECT_EQ(books.worth(), Sums(1550 - paid, 1550)) << paid << variant;
+        }
+}
+
 TEST(InvoiceWorth, ACreditIsUsedWholeThoughEachRateHasItsRow)
 {
     for (const auto* credit : {"RE-1", "GS-1"})
