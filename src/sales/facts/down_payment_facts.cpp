@@ -92,10 +92,12 @@ std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, const
 {
     auto cents = own;
     std::vector<std::string> others;
+    const auto here = all.deducted();
     for (const auto& effect : all.chains.effects) {
         const auto& by = all.rows[effect.by];
-        if (!all.still_deducts(effect.by)
-            || all.rows[all.chains.chain_of(effect.by)].variant == "DOWN_PAYMENT")
+        const auto growing = all.chains.chain_of(effect.by); // it contains the earlier ones
+        if (!all.still_deducts(effect.by) || all.rows[growing].variant == "DOWN_PAYMENT"
+            || here.contains(growing))
             continue;
         long long deducted = 0;
         for (const auto& each : effect.deducts)

@@ -687,6 +687,18 @@ TEST_F(IssuingFacts, ACreditNotePaysTheNextInvoiceOnceThoughNoPaymentIsLinked)
     EXPECT_THAT(facts(deducting(invoice("RE-4", 500), {{"100", "GS-2"}})), HasSubstr("noch 0,00 EUR zu"));
 }
 
+TEST_F(IssuingFacts, GrowingPartBillsMayBePlainInvoices)
+{
+    issue(invoice("RE-1", 300));
+    issue(deducting(invoice("RE-2", 600), {{"300", "RE-1"}}));
+    EXPECT_EQ(
+        facts(deducting(invoice("SR-1", 1000, "FINAL_INVOICE"), {{"300", "RE-1"}, {"300", "RE-2"}})), "");
+    EXPECT_THAT(facts(deducting(invoice("SR-1", 1000, "FINAL_INVOICE"), {{"300", "RE-1"}, {"600", "RE-2"}})),
+        HasSubstr("enthält schon frühere Abschläge"));
+    EXPECT_THAT(facts(deducting(invoice("SR-1", 1000, "FINAL_INVOICE"), {{"300", "RE-1"}})),
+        HasSubstr("wird schon abgezogen: RE-2"));
+}
+
 TEST_F(IssuingFacts, ACancelledInvoicePaysTheNextThoughNoPaymentIsLinked)
 {
     for (const auto* variant : {"CANCELLATION_INVOICE", "CREDIT_NOTE"}) {

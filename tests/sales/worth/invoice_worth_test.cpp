@@ -384,6 +384,25 @@ TEST(InvoiceWorth, GrowingDownPaymentsCountOnce)
     }
 }
 
+// The final invoice may name each of them, or the last one with all that was paid.
+TEST(InvoiceWorth, WhatWasKeptBackOfGrowingPartBillsIsAskedForOnce)
+{
+    const std::vector<DeductedPayment> each{{"AZ-1", "", 19, 810}, {"AZ-2", "", 19, 270}},
+        last{{"AZ-2", "", 19, 1080}};
+    for (const auto* variant : {"STANDARD", "DOWN_PAYMENT"})
+        for (const auto& deducted : {each, last})
+            for (const bool is_paid : {false, true}) {
+                Invoices books;
+                books.add("AZ-1", 900, variant);
+                books.add_final("AZ-2", 1200, {{"AZ-1", "", 19, 810}}, variant);
+                if (is_paid)
+                    for (const auto& [number, sum] : {std::pair("AZ-1", 810), {"AZ-2", 270}})
+                        books.pay(number, sum);
+                books.add_final("SR-1", 2000, deducted);
+                EXPECT_EQ(books.worth(), Sums(is_paid ? 920 : 2000, 2000)) << variant << deducted.size();
+            }
+}
+
 TEST(InvoiceWorth, WhatGoesBackIsKnownOnWhicheverPaperOfTheChainItCame)
 {
     Invoices books;
