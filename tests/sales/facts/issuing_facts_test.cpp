@@ -699,6 +699,15 @@ TEST_F(IssuingFacts, GrowingPartBillsMayBePlainInvoices)
         HasSubstr("wird schon abgezogen: RE-2"));
 }
 
+TEST_F(IssuingFacts, TheLastOfGrowingDownPaymentsMayStandForAllOfThem)
+{
+    issue(invoice("AR-1", 900, "DOWN_PAYMENT"));
+    issue(deducting(invoice("AR-2", 1200, "DOWN_PAYMENT"), {{"810", "AR-1"}})); // 10 % are kept back
+    const auto last = invoice("SR-1", 2000, "FINAL_INVOICE");
+    EXPECT_EQ(facts(deducting(last, {{"1080", "AR-2"}})), "");
+    EXPECT_THAT(facts(deducting(last, {{"270", "AR-2"}})), HasSubstr("nicht abgezogen werden: AR-1"));
+}
+
 TEST_F(IssuingFacts, ACancelledInvoicePaysTheNextThoughNoPaymentIsLinked)
 {
     for (const auto* variant : {"CANCELLATION_INVOICE", "CREDIT_NOTE"}) {
