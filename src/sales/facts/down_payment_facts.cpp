@@ -63,8 +63,8 @@ std::map<Place, Deducted> deducted_in_books(const InvoiceAmongOthers& all)
         }
         if (each.credit > 0 && open - each.credit <= 1) // nothing was before
             each.open_again = std::max(0LL, open);
-        if (!has_payment
-            && std::abs(all.sum_of(chain)) <= 1) // who cancels what was paid may have linked nothing
+        // Who cancels what was paid may have linked nothing.
+        if (!has_payment && std::abs(all.sum_of(chain)) <= 1)
             each.taken = each.entered;
     }
     return deducted;
