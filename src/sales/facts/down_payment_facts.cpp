@@ -56,10 +56,16 @@ std::map<Place, Deducted> deducted_in_books(const InvoiceAmongOthers& all)
     const auto worths = read_invoice_worths(rows, received).invoices;
     for (auto& [chain, each] : deducted) {
         long long open = 0;
-        for (const auto place : source.chains.members(chain))
+        bool has_payment = false;
+        for (const auto place : source.chains.members(chain)) {
             open += worths[place].open();
+            has_payment = has_payment || received.contains(rows[place].id);
+        }
         if (each.credit > 0 && open - each.credit <= 1) // nothing was before
             each.open_again = std::max(0LL, open);
+        // Who cancels what was paid may have linked nothing.
+        if (!has_payment && std::abs(all.sum_of(chain)) <= 1)
+            each.taken = each.entered;
     }
     return deducted;
 }
@@ -72,8 +78,9 @@ std::string given_back_again(const InvoiceAmongOthers& all)
         const auto found = place ? deducted.find(all.chains.chain_of(*place)) : deducted.end();
         if (found != deducted.end() && found->second.too_much() > 1)
             return fmt::format(
-                "Von {} stehen dem Kunden noch {} zu, abgezogen werden hier aber {}. Was ihm überwiesen oder "
-                "mit einer anderen Rechnung verrechnet wurde, hat er schon.",
+                "Von {} stehen dem Kunden noch {} zu, abgezogen werden hier aber {}. Was schon überwiesen "
+                "oder verrechnet ist, bekäme er doppelt. Ändern lässt sich der Abzug im Dokumenteditor unter "
+                "„Abschläge“.",
                 all.rows[*place].number,
                 money(found->second.entered - found->second.too_much(), all.own.currency),
                 money(found->second.entered, all.own.currency));
@@ -85,10 +92,12 @@ std::string deducted_too_often(const InvoiceAmongOthers& all, Place chain, const
 {
     auto cents = own;
     std::vector<std::string> others;
+    const auto here = all.deducted();
     for (const auto& effect : all.chains.effects) {
         const auto& by = all.rows[effect.by];
-        if (!all.still_deducts(effect.by)
-            || all.rows[all.chains.chain_of(effect.by)].variant == "DOWN_PAYMENT")
+        const auto growing = all.chains.chain_of(effect.by); // it contains the earlier ones
+        if (!all.still_deducts(effect.by) || all.rows[growing].variant == "DOWN_PAYMENT"
+            || here.contains(growing))
             continue;
         long long deducted = 0;
         for (const auto& each : effect.deducts)

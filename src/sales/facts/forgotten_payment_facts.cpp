@@ -94,8 +94,15 @@ std::string forgotten_down_payments(const InvoiceAmongOthers& all)
 {
     const auto deducted = all.deducted();
     auto settled = settled_elsewhere(all);
+    // More is deducted of a growing one than it has asked for itself.
+    const auto is_contained = [&](Place place) {
+        return std::ranges::any_of(all.deducted_by(place), [&](Place by) {
+            const auto growing = deducted.find(all.chains.chain_of(by));
+            return growing != deducted.end() && growing->second > all.asked_by(growing->first);
+        });
+    };
     const auto is_open = [&](Place place) {
-        return all.rows[place].variant == "DOWN_PAYMENT" && all.sum_of(place) > 0
+        return all.rows[place].variant == "DOWN_PAYMENT" && all.sum_of(place) > 0 && !is_contained(place)
             && !settled.contains(all, place) && (!all.named || is_deducted_by_corrected(all, place));
     };
     std::vector<std::string> forgotten;

@@ -98,12 +98,13 @@ std::string billed_again(const InvoiceAmongOthers& all, const std::vector<Billed
 }
 
 // Its parts come to the order, a little more or less, and this invoice asks for all of it once more. An order
-// that is billed each month may have its parts within one, too, or other sums each time.
+// that is billed each month may have its parts within one, too, or other sums each time: it has the same
+// positions, and no final invoice.
 std::string billed_in_parts(
     const InvoiceAmongOthers& all, const Json& order, const std::vector<BilledPart>& parts)
 {
     const auto ordered = std::llround(number_at(order, "amounts.total_gross") * 100);
-    if (parts.size() < 2 || signed_cents(all.own, all.own.gross) < ordered
+    if (parts.size() < 2 || 10 * signed_cents(all.own, all.own.gross) < 9 * ordered
         || !has_positions_of(all.invoice, order) || !all.deducted_without_number(all.own).empty())
         return {};
     auto left = ordered;
@@ -116,8 +117,10 @@ std::string billed_in_parts(
         return std::ranges::all_of(
             parts, [&](const BilledPart& part) { return are_within_a_month(invoice, part.invoice); });
     };
-    const bool comes_each_month
-        = !is_month_of_all(all.invoice) && std::ranges::all_of(parts, is_month_of_all, &BilledPart::invoice);
+    const bool comes_each_month = all.own.variant != "FINAL_INVOICE" && !is_month_of_all(all.invoice)
+        && std::ranges::all_of(parts, [&](const BilledPart& part) {
+               return is_month_of_all(part.invoice) && has_positions_of(part.invoice, order);
+           });
     std::ranges::sort(numbers);
     return comes_each_month || 10 * std::abs(left) > ordered
         ? std::string()

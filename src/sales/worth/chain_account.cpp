@@ -218,7 +218,8 @@ long long ChainAccount::settle(std::vector<InvoiceWorth>& worths, long long laps
         worths[payment.invoice].paid += payment.cents;
         sum.paid += payment.cents;
     }
-    sum.due -= lapsed > 0 ? lapsed : cash_discount(sum.due);
+    sum.due -= lapsed;
+    sum.due -= cash_discount(sum.due, lapsed);
     const auto paid_of_lapsed = std::clamp(-sum.open(), 0LL, lapsed);
     sum.paid -= paid_of_lapsed;
     // Whoever let a payment go back that he never owed owes no fee for it either.
@@ -256,7 +257,7 @@ void ChainAccount::give_back(std::vector<InvoiceWorth>& worths, InvoiceWorth& su
 }
 
 // What nobody owes any more, since it was paid in time less what the invoice offers for that.
-long long ChainAccount::cash_discount(long long due) const
+long long ChainAccount::cash_discount(long long due, long long lapsed) const
 {
     constexpr int DAYS_OF_THE_BANK = 3; // from one to the other
     const auto& row = source_.rows[asking()];
@@ -266,12 +267,13 @@ long long ChainAccount::cash_discount(long long due) const
     if (issued)
         for (const auto& discount : row.cash_discounts)
             taken = std::max(taken,
-                missing_of(discount, to_iso(add_days(*issued, discount.days + DAYS_OF_THE_BANK)), due));
+                missing_of(
+                    discount, to_iso(add_days(*issued, discount.days + DAYS_OF_THE_BANK)), due, lapsed));
     return std::clamp(taken, 0LL, std::max(0LL, due));
 }
 
 long long ChainAccount::missing_of(
-    const CashDiscount& discount, std::string_view last_day, long long due) const
+    const CashDiscount& discount, std::string_view last_day, long long due, long long lapsed) const
 {
     constexpr long long TOLERANCE = 1; // cents
     std::string_view last_payment;
@@ -289,10 +291,10 @@ long long ChainAccount::missing_of(
     const auto asked = asked_on(std::max(last_payment, day_of(asking())));
     const auto offered = discount.cents_of(asked) + TOLERANCE;
     // A credit note that is written later may have been deducted before.
-    for (const auto claim : {asked, due})
+    for (const auto claim : {asked - lapsed, due})
         if (const auto missing = claim - in_time; missing + bank_fees_ > 0 && missing <= offered) {
             // What was paid beyond the reduced sum is for the bank's fees first.
-            const auto left = missing - late;
+            const auto left = missing - std::max(0LL, late - lapsed);
             return std::max(left, std::min(offered - TOLERANCE, left + bank_fees_));
         }
     return 0;

@@ -53,8 +53,10 @@ private:
     bool is_credit(long long cents) const;
     long long worth_of(const ChainPayment& payment) const;
     long long paid_until(std::string_view day) const;
-    long long cash_discount(long long due) const;
-    long long missing_of(const CashDiscount& discount, std::string_view last_day, long long due) const;
+    // `due` is without what has lapsed.
+    long long cash_discount(long long due, long long lapsed = 0) const;
+    long long missing_of(
+        const CashDiscount& discount, std::string_view last_day, long long due, long long lapsed) const;
     void give_back(std::vector<InvoiceWorth>& worths, InvoiceWorth& sum) const;
 
     const ChainSource& source_;

@@ -104,16 +104,41 @@ private:
             return {};
         const ChainAccount account(source_, chain);
         const auto& [day, claimed_by] = first->first;
-        long long rest = account.asked_on(day);
+        const auto asked = account.asked_on(day), whole = asked + deducted_in(chain);
+        auto rest = asked;
         for (const auto& [by, gross] : payment.deducted)
-            rest -= gross;
+            rest -= gross - std::min(contained_in(by, payment), std::max(0LL, gross));
+        if (rest < 0) // the last of growing down payments, with what was paid on the earlier ones
+            rest += whole - asked;
         // Rent may hold an advance on the year's costs: whoever deducts that doesn't claim the rent anew.
         // Where less than a quarter is left, it was kept back of a part bill, though no payment tells.
-        const bool may_be_rent = 4 * rest >= account.asked_on(day);
+        const bool may_be_rent = 4 * rest >= whole;
         if (source_.rows[chain].variant != "DOWN_PAYMENT" && may_be_rent
             && account.unpaid_on(source_.written_on(claimed_by)) != rest)
             return {};
         return {std::clamp(account.unpaid_on(day), 0LL, std::max(0LL, rest)), claimed_by};
+    }
+
+    // A growing down payment contains the earlier ones: whoever deducts them all takes off once more what it
+    // did.
+    long long contained_in(const std::pair<std::string_view, Place>& by, const DownPayment& payment) const
+    {
+        long long contained = 0;
+        for (const auto& [other, gross] : payment.deducted)
+            if (const auto growing = down_payments_.find(other.second);
+                growing != down_payments_.end() && growing->second.deducted.contains(by))
+                contained = std::max(contained, gross);
+        return contained;
+    }
+
+    long long deducted_in(Place chain) const
+    {
+        long long deducted = 0;
+        for (const auto place : source_.chains.members(chain))
+            if (!source_.chains.invoices[place].replaced_by)
+                deducted
+                    += signed_cents(source_.rows[place], source_.rows[place].gross) - source_.claims[place];
+        return deducted;
     }
 
     RevenueTaken part_of(const Share& share, long long gross, Place by) const

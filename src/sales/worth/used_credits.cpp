@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 namespace orvedo::sales {
 
@@ -60,11 +61,15 @@ private:
                 for (const auto& credit : source_.chains.effects[turn - 1].credits)
                     source_.credits[credit.from] -= credit.gross;
         find_credits(effect);
-        for (auto& credit : effect.credits) {
-            const auto known = std::max(written(effect.by), written(credit.from));
-            credit.gross = as_before({chain_of(effect.by), credit.from}, credit.gross, given_back_,
-                [&] { return most_given_back(chain_of(credit.from), known); });
-            source_.credits[credit.from] += credit.gross;
+        std::map<Place, long long> credits; // each tax rate has a row of its own
+        for (const auto& each : std::exchange(effect.credits, {}))
+            credits[each.from] += each.gross;
+        for (const auto& [from, cents] : credits) {
+            const auto used = as_before({chain_of(effect.by), from}, cents, given_back_, [&, from = from] {
+                return most_given_back(chain_of(from), std::max(written(effect.by), written(from)));
+            });
+            effect.credits.push_back({from, used});
+            source_.credits[from] += used;
         }
     }
 
@@ -115,7 +120,9 @@ private:
             return sum;
         const auto too_much = std::max(0LL, paid_until(deducted.known.first, chain) - claim);
         const auto credit = sum + deducted.beside;
-        const bool is_whole = sum != total && (credit == too_much || credit == most - claim);
+        const auto lowered = most - claim; // all of it, or what came since the last time
+        const bool is_whole
+            = sum != total && (credit == too_much || credit == lowered || credit == lowered - used_of(chain));
         const auto& variant = source_.rows[chain].variant;
         // A final invoice may deduct the advance in a rent, but hardly by chance just what is a credit.
         const bool may_be_advance
@@ -146,14 +153,19 @@ private:
         return std::max(0LL, (claim > 0 ? most : 0) - unpaid);
     }
 
-    // Less what other invoices were paid with.
     long long paid_until(std::string_view day, Place chain) const
     {
-        auto paid = received_until(source_, chain, day);
+        return received_until(source_, chain, day) - used_of(chain);
+    }
+
+    // What other invoices were paid with.
+    long long used_of(Place chain) const
+    {
+        long long used = 0;
         for (const auto place : source_.chains.members(chain))
             if (const auto credit = source_.credits.find(place); credit != source_.credits.end())
-                paid -= credit->second;
-        return paid;
+                used += credit->second;
+        return used;
     }
 
     Standing standing(Place chain, const Moment& known) const

@@ -701,6 +701,40 @@ TEST_F(IssuingFacts, ACreditNotePaysTheNextInvoiceOnceThoughNoPaymentIsLinked)
     EXPECT_THAT(facts(deducting(invoice("RE-4", 500), {{"100", "GS-2"}})), HasSubstr("noch 0,00 EUR zu"));
 }
 
+TEST_F(IssuingFacts, GrowingPartBillsMayBePlainInvoices)
+{
+    issue(invoice("RE-1", 300));
+    issue(deducting(invoice("RE-2", 600), {{"300", "RE-1"}}));
+    EXPECT_EQ(
+        facts(deducting(invoice("SR-1", 1000, "FINAL_INVOICE"), {{"300", "RE-1"}, {"300", "RE-2"}})), "");
+    EXPECT_THAT(facts(deducting(invoice("SR-1", 1000, "FINAL_INVOICE"), {{"300", "RE-1"}, {"600", "RE-2"}})),
+        HasSubstr("enthält schon frühere Abschläge"));
+    EXPECT_THAT(facts(deducting(invoice("SR-1", 1000, "FINAL_INVOICE"), {{"300", "RE-1"}})),
+        HasSubstr("wird schon abgezogen: RE-2"));
+}
+
+TEST_F(IssuingFacts, TheLastOfGrowingDownPaymentsMayStandForAllOfThem)
+{
+    issue(invoice("AR-1", 900, "DOWN_PAYMENT"));
+    issue(deducting(invoice("AR-2", 1200, "DOWN_PAYMENT"), {{"810", "AR-1"}})); // 10 % are kept back
+    const auto last = invoice("SR-1", 2000, "FINAL_INVOICE");
+    EXPECT_EQ(facts(deducting(last, {{"1080", "AR-2"}})), "");
+    EXPECT_THAT(facts(deducting(last, {{"270", "AR-2"}})), HasSubstr("nicht abgezogen werden: AR-1"));
+}
+
+TEST_F(IssuingFacts, ACancelledInvoicePaysTheNextThoughNoPaymentIsLinked)
+{
+    for (const auto* variant : {"CANCELLATION_INVOICE", "CREDIT_NOTE"}) {
+        const auto number = fmt::format("RE-{}", variant), credit = "GS-" + number;
+        issue(invoice(number.c_str(), 1000));
+        change_status(repository_, {"INVOICE", number, "FINAL", "ARCHIVED", {}}); // as paid
+        issue(naming(invoice(credit.c_str(), 1000, variant), number.c_str()));
+        EXPECT_EQ(
+            facts(deducting(invoice("RE-2", 5000), {{"400", credit.c_str()}, {"600", credit.c_str()}})), "")
+            << variant;
+    }
+}
+
 TEST_F(IssuingFacts, WhatIsArchivedAsPaidIsNotClaimedAgainWithoutAWord)
 {
     const auto archive = [&](const char* number) {

@@ -200,6 +200,7 @@ TEST_F(Furniture, WhatWasBilledInPartsIsNotBilledAsAWhole)
         const char* day;
         Positions next;
         bool is_named;
+        const char* variant = "STANDARD";
     } const cases[] = {
         {"by positions", {{"01-05", {{"Stuhl", 2}}}, {"02-05", {{"Tisch", 3}}}, {"03-05", {{"Schrank", 4}}}},
             "04-05", whole, true},
@@ -210,6 +211,13 @@ TEST_F(Furniture, WhatWasBilledInPartsIsNotBilledAsAWhole)
             "01-05", whole, true},
         {"as it was measured", {{"01-05", {{"1. Rate", 5}}}, {"02-05", {{"2. Rate", 3.5}}}}, "03-05", whole,
             true},
+        {"by rates within a month", {{"01-05", {{"1. Rate", 5}}}, {"01-25", {{"2. Rate", 4}}}}, "02-10",
+            whole, true},
+        {"less than was ordered", {{"01-05", {{"1. Rate", 5}}}, {"02-05", {{"2. Rate", 3.5}}}}, "03-05",
+            {{"Stuhl", 2}, {"Tisch", 3}, {"Schrank", 3.5}}, true},
+        {"by positions within a month",
+            {{"01-05", {{"Stuhl", 2}}}, {"01-25", {{"Tisch", 3}, {"Schrank", 4}}}}, "02-10", whole, true,
+            "FINAL_INVOICE"},
         {"each month as it is used", {{"01-05", {{"Stunden", 7}}}, {"02-05", {{"Stunden", 8}}}}, "03-05",
             whole, false},
         {"each month, once in two parts",
@@ -221,7 +229,7 @@ TEST_F(Furniture, WhatWasBilledInPartsIsNotBilledAsAWhole)
             false},
     };
     int written = 0;
-    for (const auto& [what, parts, day, next, is_named] : cases) {
+    for (const auto& [what, parts, day, next, is_named, variant] : cases) {
         const auto job = std::to_string(++written);
         const auto order = store(contents(whole), ("AB-" + job).c_str());
         const auto bill = [&](const std::string& number, const char* day, const Positions& positions) {
@@ -239,6 +247,7 @@ TEST_F(Furniture, WhatWasBilledInPartsIsNotBilledAsAWhole)
                 {"amount_gross", number_at(part, "amounts.total_gross")}});
         }
         auto last = bill("SR-" + job, day, next);
+        set_path(last, "invoice.invoice_variant", variant);
         if (!is_named) {
             EXPECT_EQ(facts(last), "") << what;
             continue;

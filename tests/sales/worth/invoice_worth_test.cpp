@@ -354,6 +354,21 @@ TEST(InvoiceWorth, WhatWasKeptBackOfAPartBillIsAskedForOnce)
             }
 }
 
+TEST(InvoiceWorth, TheDiscountOnAPartBillCountsBesideWhatWasKeptBack)
+{
+    for (const auto* variant : {"STANDARD", "DOWN_PAYMENT"})
+        for (const double released : {0, 50}) {
+            Invoices books;
+            books.add("RE-1", 1000, variant).cash_discounts = {{14, 2}};
+            books.pay("RE-1", 931, "2026-03-08");
+            books.add_final("SR-1", 3000, {{"RE-1", "", 19, 950}});
+            books.rows.back().date = "2026-03-20";
+            books.pay("RE-1", released, "2026-04-20"); // since a bank answers for it
+            EXPECT_EQ(books.worth("RE-1").open, 0) << variant << released;
+            EXPECT_EQ(books.worth(), Sums(2050 - released, 3000)) << variant << released;
+        }
+}
+
 // Each down payment asks for all the work done so far, less what was asked for before.
 TEST(InvoiceWorth, GrowingDownPaymentsCountOnce)
 {
@@ -367,6 +382,25 @@ TEST(InvoiceWorth, GrowingDownPaymentsCountOnce)
         books.add_final("SR-1", 1000, {{"AZ-1", "", 19, 300}, {"AZ-2", "", 19, 300}});
         EXPECT_EQ(books.worth(), Sums(is_paid ? 400 : 1000, 1000));
     }
+}
+
+// The final invoice may name each of them, or the last one with all that was paid.
+TEST(InvoiceWorth, WhatWasKeptBackOfGrowingPartBillsIsAskedForOnce)
+{
+    const std::vector<DeductedPayment> each{{"AZ-1", "", 19, 810}, {"AZ-2", "", 19, 270}},
+        last{{"AZ-2", "", 19, 1080}};
+    for (const auto* variant : {"STANDARD", "DOWN_PAYMENT"})
+        for (const auto& deducted : {each, last})
+            for (const bool is_paid : {false, true}) {
+                Invoices books;
+                books.add("AZ-1", 900, variant);
+                books.add_final("AZ-2", 1200, {{"AZ-1", "", 19, 810}}, variant);
+                if (is_paid)
+                    for (const auto& [number, sum] : {std::pair("AZ-1", 810), {"AZ-2", 270}})
+                        books.pay(number, sum);
+                books.add_final("SR-1", 2000, deducted);
+                EXPECT_EQ(books.worth(), Sums(is_paid ? 920 : 2000, 2000)) << variant << deducted.size();
+            }
 }
 
 TEST(InvoiceWorth, WhatGoesBackIsKnownOnWhicheverPaperOfTheChainItCame)
@@ -767,6 +801,39 @@ TEST(InvoiceWorth, AFinalInvoiceTakesACreditByWhicheverNumber)
         books.add_final("SR-1", 300, {{credit, "", 19, 20}});
         EXPECT_EQ(books.worth(), Sums(open + 280, before + 300)) << what;
     }
+}
+
+TEST(InvoiceWorth, EachNewCreditPaysTheNextInvoiceByTheNumberOfTheFirst)
+{
+    for (const double paid : {0, 1000})
+        for (const auto* variant : {"STANDARD", "FINAL_INVOICE"}) {
+            Invoices books;
+            books.add("RE-1", 1000);
+            books.pay("RE-1", paid);
+            for (const double credit : {30, 20}) {
+                books.add(fmt::format("GS-{}", credit), credit, "CREDIT_NOTE", "RE-1");
+                books.add_final(fmt::format("RE-{}", credit), 300, {{"RE-1", "", 19, credit}}, variant);
+            }
+            EXPECT_EQ(books.worth(), Sums(1550 - paid, 1550)) << paid << variant;
+        }
+}
+
+TEST(InvoiceWorth, ACreditIsUsedWholeThoughEachRateHasItsRow)
+{
+    for (const auto* credit : {"RE-1", "GS-1"})
+        for (const auto* variant : {"STANDARD", "FINAL_INVOICE"}) {
+            Invoices books;
+            books.add("RE-1", 100);
+            books.pay("RE-1", 100);
+            books.add("GS-1", 30, "CREDIT_NOTE", "RE-1");
+            const std::vector<DeductedPayment> rows{{credit, "", 7, 10}, {credit, "", 19, 20}};
+            books.add_final("RE-2", 300, rows, variant);
+            EXPECT_EQ(books.worth(), Sums(270, 370)) << credit << variant;
+            books.add_final("KR-2", 310, rows, "CORRECTION_INVOICE", "RE-2", PrecedingEffect::REPLACES);
+            EXPECT_EQ(books.worth(), Sums(280, 380)) << credit << variant;
+            books.add_final("ST-2", 310, rows, "CANCELLATION_INVOICE", "KR-2");
+            EXPECT_EQ(books.worth(), Sums(-30, 70)) << credit << variant;
+        }
 }
 
 TEST(InvoiceWorth, WhoeverPaysTwiceMayTakeTheDiscountTwice)
