@@ -4,6 +4,7 @@
 #include "einvoice/model/code_lists.h"
 #include "einvoice/model/terms.h"
 #include "foundation/files/mime.h"
+#include "foundation/files/xml_writer.h"
 #include "foundation/json_access.h"
 #include "foundation/letters.h"
 #include "foundation/numbers.h"
@@ -708,6 +709,15 @@ std::vector<SupportingDocument> map_attachments(const Json& document, const Atta
     return documents;
 }
 
+// A field whose signs all show nothing counts as empty, as it looks: no element of an e-invoice may be empty.
+void leave_out_hidden_signs(Json& value)
+{
+    if (value.is_string())
+        value = allowed_in_xml(value.get_ref<const std::string&>());
+    else if (value.is_structured())
+        std::ranges::for_each(value, leave_out_hidden_signs);
+}
+
 }
 
 void turn_amounts(EInvoice& invoice)
@@ -722,8 +732,10 @@ void turn_amounts(EInvoice& invoice)
     turn(invoice.charges);
 }
 
-EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
+EInvoice map_document(const Json& snapshot, const AttachmentFinder& find_file)
 {
+    auto document = snapshot;
+    leave_out_hidden_signs(document);
     EInvoice invoice;
     map_seller(invoice.seller, object_at(document, "seller"));
     map_buyer(invoice.buyer, object_at(document, "buyer"));
@@ -750,7 +762,7 @@ EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
     add_up(invoice, document);
     settle(invoice, document);
     leave_out_vat(invoice);
-    invoice.documents = map_attachments(document, find_file);
+    invoice.documents = map_attachments(snapshot, find_file); // files are found by their names as they are
     return invoice;
 }
 

@@ -193,6 +193,17 @@ TEST(DocumentMapping, WritesAccountsAndVatIdsAsProgramsReadThem)
     EXPECT_EQ(invoice.seller.vat_id, "DE123456789");
 }
 
+TEST(DocumentMapping, WhatShowsNothingIsNotThere)
+{
+    auto document = test::snapshot_of(test::simple_invoice(), test::two_parties());
+    const auto usual = to_json(map_document(document));
+    set_path(document, "invoice.einvoice_note", "\u200B"); // a cell copied from a web page
+    set_path(document, "invoice.buyer_reference", "\uFEFF");
+    set_path(document, "buyer.address_addition", "\u00AD");
+    document["lines"][0]["notes"] = "\uFFFE";
+    EXPECT_EQ(to_json(map_document(document)), usual);
+}
+
 TEST(DocumentMapping, APercentageOverTwoVatRatesIsNamedAndQuestionedOnce)
 {
     auto form = test::simple_invoice();
