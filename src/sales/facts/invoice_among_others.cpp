@@ -21,6 +21,8 @@ namespace orvedo::sales {
 
 namespace {
 
+constexpr size_t MOST_READ = 300; // of one customer, the newest first
+
 // Its confirmation, or the offer where nobody has written one.
 constexpr std::pair<const char*, const char*> ORDERS[]
     = {{DocumentType::OC, "reference.source_oc_id"}, {DocumentType::OFFER, "reference.source_offer_id"}};
@@ -192,12 +194,17 @@ std::vector<Place> InvoiceAmongOthers::of_same_order(
         return {};
     std::map<std::string, Place> places;
     std::vector<std::string> ids;
-    for (Place place = 0; place < rows.size(); ++place)
-        if (const auto& row = rows[place]; is_issued(row.status)
-            && (of_order.contains(row.id) || may_be_same_customer(row)) && fits(place)) {
-            places.emplace(row.id, place);
-            ids.push_back(row.id);
-        }
+    size_t unlinked = 0;
+    for (Place place = 0; place < rows.size(); ++place) {
+        const auto& row = rows[place];
+        const bool is_linked = of_order.contains(row.id);
+        if (!is_issued(row.status) || !(is_linked || (unlinked < MOST_READ && may_be_same_customer(row)))
+            || !fits(place))
+            continue;
+        unlinked += !is_linked;
+        places.emplace(row.id, place);
+        ids.push_back(row.id);
+    }
     std::vector<Place> found;
     if (!ids.empty())
         read_documents(repository, DocumentType::INVOICE, ids, [&](const std::string& id, const Json& other) {
@@ -212,9 +219,8 @@ std::vector<Place> InvoiceAmongOthers::of_same_order(
 
 std::vector<std::string> InvoiceAmongOthers::last_to_customer(const std::function<bool(Place)>& fits) const
 {
-    constexpr size_t MOST = 300;
     std::vector<std::string> ids;
-    for (Place place = 0; place < rows.size() && ids.size() < MOST; ++place) // the newest first
+    for (Place place = 0; place < rows.size() && ids.size() < MOST_READ; ++place)
         if (const auto& row = rows[place]; is_issued(row.status) && fits(place) && is_same_customer(row))
             ids.push_back(row.id);
     return ids;

@@ -68,7 +68,7 @@ struct InvoiceAmongOthers {
     std::map<Place, long long> deducted() const;
     std::optional<Json> load_order() const;
     // Issued invoices for the same order, to the same customer or to who pays for him. Only those that fit
-    // are read.
+    // are read: all that were made from it, and the last ones of the customer.
     std::vector<Place> of_same_order(
         const std::function<bool(Place)>& fits, JobRule belongs = is_same_order) const;
 
