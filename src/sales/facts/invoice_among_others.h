@@ -28,7 +28,7 @@ struct InvoiceAmongOthers {
     const Json& invoice;
     ArchiveRow own;
     std::vector<std::string> customer_numbers; // his former ones, too
-    std::vector<std::string> customer_names; // the same, folded
+    std::vector<std::string> customer_names; // of today and before, folded
     std::vector<ArchiveRow> rows; // all others
     InvoiceChains chains;
     InvoiceFinder issued;

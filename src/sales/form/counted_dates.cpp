@@ -75,8 +75,7 @@ void CountedDates::take_terms(EditorForm& form)
 void CountedDates::take_agreed_terms(EditorForm& form)
 {
     named_days_ = net_days(form.payment_terms_text);
-    const auto& agreed = form.terms_payment_days;
-    const auto days = trimmed(agreed).empty() ? named_days_ : days_to_pay(agreed, 0);
+    const auto days = days_to_pay(form.terms_payment_days, named_days_);
     if (!days)
         return;
     due_days_ = days;

@@ -30,7 +30,7 @@ private:
     Date counted_from(Date date, int days) const;
 
     Date date_; // of the document
-    Date earliest_; // that counts
+    Date earliest_; // no days are counted from before
     std::optional<int> due_days_; // none: it follows nothing
     std::optional<int> valid_days_;
     std::optional<int> named_days_;
