@@ -33,6 +33,7 @@ private:
     Date earliest_; // no days are counted from before
     std::optional<int> due_days_; // none: it follows nothing
     std::optional<int> valid_days_;
+    std::optional<int> days_without_term_; // to pay, once nobody agrees on others any more
     std::optional<int> named_days_;
     std::string agreed_term_; // as typed
 };
