@@ -208,12 +208,15 @@ void EditedDocument::change_type_back(const PartyForms& parties)
 
 void EditedDocument::load_default_texts(const DocTexts& texts)
 {
-    adjust_texts([&](EditorForm& form) {
-        sales::load_default_texts(form, texts, Texts::replace);
-        return true;
+    const auto before = form_;
+    sales::load_default_texts(form_, texts, Texts::replace);
+    if (!former_type_)
+        return;
+    for_each_value(Owner::type, [&, &begun = former_type_->begun](auto member) {
+        if (before.*member != form_.*member)
+            begun.*member = form_.*member;
     });
-    if (former_type_)
-        former_type_->form.language = form_.language;
+    former_type_->form.language = form_.language;
 }
 
 bool EditedDocument::adjust_texts(const std::function<bool(EditorForm&)>& change)
@@ -223,7 +226,7 @@ bool EditedDocument::adjust_texts(const std::function<bool(EditorForm&)>& change
     const auto before = form_;
     const bool has_changed = change(form_);
     for_each_value(Owner::type, [&, &begun = former_type_->begun](auto member) {
-        if (before.*member != form_.*member)
+        if (before.*member == begun.*member)
             begun.*member = form_.*member;
     });
     return has_changed;
