@@ -58,7 +58,7 @@ void CountedDates::follow(EditorForm& form)
     if (form.current_doc_type != DocumentType::INVOICE) // an offer says what will be agreed
         return;
     if (const auto term = trimmed(form.terms_payment_days); std::exchange(agreed_term_, term) != term)
-        take_term(form, term.empty() ? days_without_term_ : days_to_pay(term, 0));
+        take_term(form, days_to_pay(term, days_without_term_));
     const auto days = days_until(form.due_date, form);
     if (!days || days == named_days_)
         return;
