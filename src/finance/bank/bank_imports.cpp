@@ -109,7 +109,7 @@ std::set<std::string> BankImports::own_accounts(SQLite::Database& db)
     std::set<std::string> accounts;
     for (const Json& row : query(db,
              "SELECT iban FROM suppliers UNION SELECT iban FROM bank_profiles"
-             // Older imports have stored some as everybody's who has paid or was paid.
+             // The one that an import has for all who have paid or were paid is the user's own.
              " UNION SELECT max(counterparty_iban) FROM bank_transactions GROUP BY bank_import_run_id"
              " HAVING count(DISTINCT coalesce(counterparty_iban, '')) = 1 AND count(DISTINCT direction) = 2"
              " AND count(DISTINCT coalesce(counterparty_name, purpose)) > 1"))

@@ -57,7 +57,7 @@ struct Statement {
     CsvProfile csv_profile;
     Json csv_head = Json::object(); // what stands above the columns of a DKB export
 
-    // Older imports have stored the user's own account as the payer's. Empty for it.
+    // The IBAN stored with a payment; empty where an older import took the user's own for the payer's.
     std::string payer_account(const std::string& iban) const;
     void note(std::string text) { log.push_back({std::move(text), {}}); }
     void warn(std::string text, std::string warning) { log.push_back({std::move(text), std::move(warning)}); }

@@ -180,7 +180,8 @@ void EditedDocument::change_type_back(const PartyForms& parties)
             form_.*member = former.*member;
     };
     for_each_value(Owner::type, take_back);
-    take_back(&EditorForm::due_date);
+    if (form_.doc_date == former.doc_date) // else it has followed that
+        take_back(&EditorForm::due_date);
     if (corrects_another(former))
         std::ranges::for_each(SERVICE_DAYS, take_back);
     // Money received is the former customer's, a plan nobody's.
@@ -189,6 +190,7 @@ void EditedDocument::change_type_back(const PartyForms& parties)
             || !is_taken_from_customer(former_parties, parties)))
         form_.prepay_rows = former.prepay_rows;
     form_.current_doc_type = former.current_doc_type;
+    dates_.follow(form_); // a term may have been agreed on meanwhile
     if (was_issued) // it takes nothing that was typed since: this one stays a draft
         return;
     named_invoice_ = named_invoice();

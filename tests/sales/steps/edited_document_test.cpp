@@ -135,6 +135,16 @@ TEST_F(EditedDocumentTest, ATypeChangedBackGivesTheStoredDocumentBack)
     EXPECT_EQ(document_.form().text_footer, "Bis bald");
     EXPECT_EQ(document_.form().text_intro, form.text_intro);
     EXPECT_FALSE(document_.is_saved());
+
+    change("INVOICE");
+    document_.form().text_payment = "Bar";
+    for (const char* text : {"", "Bar"}) // while it was a credit note, and since
+        document_.adjust_texts([&](EditorForm& adjusted) {
+            adjusted.text_payment = text;
+            return true;
+        });
+    change("OFFER");
+    EXPECT_EQ(document_.form().text_payment, "Bar");
 }
 
 TEST_F(EditedDocumentTest, ADraftOfferThatBecomesAnInvoiceIsDueAsItSays)
