@@ -143,9 +143,8 @@ Json former_values(const Customer& before, const Customer& customer)
     const auto was = key_of(before), is = key_of(customer);
     // A number may go to somebody else, and who has none be typed over: the documents of the former one are
     // not his. Who marries and moves keeps something.
-    const bool is_another = is.number == was.number
-        && !equals_ignoring_case(is.name, was.name) && !is_same_address(is, was)
-        && is_reached_otherwise(is, was);
+    const bool is_another = is.number == was.number && !equals_ignoring_case(is.name, was.name)
+        && !is_same_address(is, was) && is_reached_otherwise(is, was);
     FormerCustomer former;
     if (!is_another) // also who is forgotten: the invoices that have to be kept bear his numbers
         former.numbers

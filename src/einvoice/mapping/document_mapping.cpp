@@ -185,7 +185,7 @@ std::string with_discount_lines(const std::string& terms)
     auto parts = split(terms, "#SKONTO#");
     for (auto& part : parts) {
         part.erase(part.find_last_not_of(" \t\r\n") + 1);
-        const auto end = part.rfind('#') + 1;
+        const auto end = part.rfind('#', part.find_first_of(" \t\r\n")) + 1;
         if (&part != &parts.front() && end > 0 && end < part.size()) // words stand behind it
             part = part.substr(0, end) + "\n" + trimmed(part.substr(end));
     }

@@ -21,6 +21,8 @@ namespace orvedo::sales {
 
 namespace {
 
+constexpr size_t MOST_READ = 300; // of one customer, the newest first
+
 // Its confirmation, or the offer where nobody has written one.
 constexpr std::pair<const char*, const char*> ORDERS[]
     = {{DocumentType::OC, "reference.source_oc_id"}, {DocumentType::OFFER, "reference.source_offer_id"}};
@@ -35,43 +37,33 @@ std::set<std::string> made_from_order(const SalesRepository& repository, const J
     return ids;
 }
 
-std::vector<std::string> numbers_of_customer(const SalesRepository& repository, const std::string& number)
-{
-    if (!repository.use_db())
-        return {number};
-    const database::SQLiteStore store(
-        repository.db_path(), {.read_only = true, .shared_mode = repository.shared_mode()});
-    return parties::Customers(store).list_numbers(number);
-}
-
 // Who has no number is known by his name, whatever it is today, and by those that he had and nobody else has.
-std::vector<std::string> names_of_customer(
-    const SalesRepository& repository, const Json& invoice, const std::string& name)
+void find_customer(InvoiceAmongOthers& all)
 {
-    std::vector<std::string> names{fold(name)};
-    if (!repository.use_db())
-        return names;
+    all.customer_numbers = {all.own.customer_number};
+    all.customer_names = {fold(all.own.customer)};
+    if (!all.repository.use_db())
+        return;
     const database::SQLiteStore store(
-        repository.db_path(), {.read_only = true, .shared_mode = repository.shared_mode()});
+        all.repository.db_path(), {.read_only = true, .shared_mode = all.repository.shared_mode()});
     const parties::Customers customers(store);
-    const auto stored = customers.find_meant_customer(customer_key(load_form(invoice).parties));
+    all.customer_numbers = customers.list_numbers(all.own.customer_number);
+    const auto stored = customers.find_meant_customer(customer_key(load_form(all.invoice).parties));
     if (!stored)
-        return names;
-    names.push_back(fold(stored->name));
+        return;
+    all.customer_names.push_back(fold(stored->name));
     for (const auto& former : split(stored->former.names, "\n"))
         if (!former.empty() && customers.find_namesakes(former).empty())
-            names.push_back(fold(former));
-    return names;
+            all.customer_names.push_back(fold(former));
 }
 
 }
 
 InvoiceAmongOthers::InvoiceAmongOthers(const SalesRepository& all, const Json& document)
     : repository(all), invoice(document), own(extract_archive_row(document, DocumentType::INVOICE)),
-      customer_numbers(numbers_of_customer(all, own.customer_number)),
-      customer_names(names_of_customer(all, document, own.customer)),
       rows(all.list_invoices_for_archive_strict()), of_order(made_from_order(all, document))
 {
+    find_customer(*this);
     if (const auto draft = std::ranges::find(rows, own.id, &ArchiveRow::id); draft != rows.end()) {
         own.created_at = draft->created_at;
         rows.erase(draft);
@@ -192,12 +184,17 @@ std::vector<Place> InvoiceAmongOthers::of_same_order(
         return {};
     std::map<std::string, Place> places;
     std::vector<std::string> ids;
-    for (Place place = 0; place < rows.size(); ++place)
-        if (const auto& row = rows[place]; is_issued(row.status)
-            && (of_order.contains(row.id) || may_be_same_customer(row)) && fits(place)) {
-            places.emplace(row.id, place);
-            ids.push_back(row.id);
-        }
+    size_t unlinked = 0;
+    for (Place place = 0; place < rows.size(); ++place) {
+        const auto& row = rows[place];
+        const bool is_linked = of_order.contains(row.id);
+        if (!is_issued(row.status) || !(is_linked || (unlinked < MOST_READ && may_be_same_customer(row)))
+            || !fits(place))
+            continue;
+        unlinked += !is_linked;
+        places.emplace(row.id, place);
+        ids.push_back(row.id);
+    }
     std::vector<Place> found;
     if (!ids.empty())
         read_documents(repository, DocumentType::INVOICE, ids, [&](const std::string& id, const Json& other) {
@@ -212,9 +209,8 @@ std::vector<Place> InvoiceAmongOthers::of_same_order(
 
 std::vector<std::string> InvoiceAmongOthers::last_to_customer(const std::function<bool(Place)>& fits) const
 {
-    constexpr size_t MOST = 300;
     std::vector<std::string> ids;
-    for (Place place = 0; place < rows.size() && ids.size() < MOST; ++place) // the newest first
+    for (Place place = 0; place < rows.size() && ids.size() < MOST_READ; ++place)
         if (const auto& row = rows[place]; is_issued(row.status) && fits(place) && is_same_customer(row))
             ids.push_back(row.id);
     return ids;

@@ -28,7 +28,7 @@ struct InvoiceAmongOthers {
     const Json& invoice;
     ArchiveRow own;
     std::vector<std::string> customer_numbers; // his former ones, too
-    std::vector<std::string> customer_names; // the same, folded
+    std::vector<std::string> customer_names; // of today and before, folded
     std::vector<ArchiveRow> rows; // all others
     InvoiceChains chains;
     InvoiceFinder issued;
@@ -68,7 +68,7 @@ struct InvoiceAmongOthers {
     std::map<Place, long long> deducted() const;
     std::optional<Json> load_order() const;
     // Issued invoices for the same order, to the same customer or to who pays for him. Only those that fit
-    // are read.
+    // are read: all that were made from it, and the last ones of the customer.
     std::vector<Place> of_same_order(
         const std::function<bool(Place)>& fits, JobRule belongs = is_same_order) const;
 

@@ -52,9 +52,12 @@ std::vector<BilledPart> billed_parts(const InvoiceAmongOthers& all)
     };
     std::vector<BilledPart> parts;
     for (const auto place : all.of_same_order(is_part)) {
-        const auto confirmation = trimmed_at(load(place), CONFIRMATION); // its correction names none
-        if (own.empty() || confirmation.empty() || confirmation == own)
-            parts.push_back({place, load(all.chains.standing(place))});
+        auto invoice = load(place);
+        const auto confirmation = trimmed_at(invoice, CONFIRMATION); // its correction names none
+        if (!own.empty() && !confirmation.empty() && confirmation != own)
+            continue;
+        const auto standing = all.chains.standing(place);
+        parts.push_back({place, standing == place ? std::move(invoice) : load(standing)});
     }
     return parts;
 }

@@ -40,6 +40,10 @@ CountedDates::CountedDates(const EditorForm& form)
     };
     due_days_ = counted(form.due_date);
     valid_days_ = counted(form.valid_until);
+    if (agreed_term_.empty())
+        days_without_term_ = due_days_;
+    else if (form.usual_due_days > 0)
+        days_without_term_ = form.usual_due_days;
     if (!named_days_)
         named_days_ = term;
 }
@@ -51,12 +55,10 @@ void CountedDates::follow(EditorForm& form)
         move(form.valid_until, valid_days_, *date);
         date_ = *date;
     }
-    const auto term = trimmed(form.terms_payment_days);
-    const bool is_new_term = std::exchange(agreed_term_, term) != term;
     if (form.current_doc_type != DocumentType::INVOICE) // an offer says what will be agreed
         return;
-    if (is_new_term && !term.empty())
-        take_term(form, days_to_pay(term, 0));
+    if (const auto term = trimmed(form.terms_payment_days); std::exchange(agreed_term_, term) != term)
+        take_term(form, term.empty() ? days_without_term_ : days_to_pay(term, 0));
     const auto days = days_until(form.due_date, form);
     if (!days || days == named_days_)
         return;
@@ -69,14 +71,14 @@ void CountedDates::follow(EditorForm& form)
 void CountedDates::take_terms(EditorForm& form)
 {
     named_days_ = net_days(form.payment_terms_text);
-    take_term(form, typed_net_days(form.payment_terms_text));
+    const auto days = typed_net_days(form.payment_terms_text);
+    take_term(form, days || !agreed_term_.empty() ? days : days_without_term_);
 }
 
 void CountedDates::take_agreed_terms(EditorForm& form)
 {
     named_days_ = net_days(form.payment_terms_text);
-    const auto& agreed = form.terms_payment_days;
-    const auto days = trimmed(agreed).empty() ? named_days_ : days_to_pay(agreed, 0);
+    const auto days = days_to_pay(form.terms_payment_days, named_days_);
     if (!days)
         return;
     due_days_ = days;
@@ -85,9 +87,9 @@ void CountedDates::take_agreed_terms(EditorForm& form)
 
 void CountedDates::take_term(EditorForm& form, const std::optional<int>& days)
 {
-    const auto due = parse_date(trimmed(form.due_date));
-    const bool is_typed = due && !(due_days_ && *due == counted_from(date_, *due_days_));
-    if (!days || is_typed)
+    const bool is_counted
+        = due_days_ && parse_date(trimmed(form.due_date)) == counted_from(date_, *due_days_);
+    if (!days || !is_counted)
         return;
     due_days_ = days;
     form.due_date = to_iso(counted_from(date_, *days));

@@ -30,9 +30,10 @@ private:
     Date counted_from(Date date, int days) const;
 
     Date date_; // of the document
-    Date earliest_; // that counts
+    Date earliest_; // no days are counted from before
     std::optional<int> due_days_; // none: it follows nothing
     std::optional<int> valid_days_;
+    std::optional<int> days_without_term_; // to pay, once nobody agrees on others any more
     std::optional<int> named_days_;
     std::string agreed_term_; // as typed
 };

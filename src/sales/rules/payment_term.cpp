@@ -20,7 +20,7 @@ std::optional<int> read_days(const std::string& digits)
 
 }
 
-std::optional<int> days_to_pay(const std::string& agreed, int usual)
+std::optional<int> days_to_pay(const std::string& agreed, std::optional<int> usual)
 {
     const auto text = trimmed(agreed);
     if (text.empty())

@@ -8,7 +8,7 @@ namespace orvedo::sales {
 
 // As agreed, "30" or "30 Tage", else as usual. Other words say when to pay in their own way: nobody may put a
 // number in their place.
-std::optional<int> days_to_pay(const std::string& agreed, int usual);
+std::optional<int> days_to_pay(const std::string& agreed, std::optional<int> usual);
 
 // "Zahlbar innerhalb von 14 Tagen ohne Abzug.", the program's own sentence.
 std::string net_terms(int days);

@@ -180,7 +180,8 @@ void EditedDocument::change_type_back(const PartyForms& parties)
             form_.*member = former.*member;
     };
     for_each_value(Owner::type, take_back);
-    take_back(&EditorForm::due_date);
+    if (form_.doc_date == former.doc_date) // else it has followed that
+        take_back(&EditorForm::due_date);
     if (corrects_another(former))
         std::ranges::for_each(SERVICE_DAYS, take_back);
     // Money received is the former customer's, a plan nobody's.
@@ -189,6 +190,7 @@ void EditedDocument::change_type_back(const PartyForms& parties)
             || !is_taken_from_customer(former_parties, parties)))
         form_.prepay_rows = former.prepay_rows;
     form_.current_doc_type = former.current_doc_type;
+    dates_.follow(form_); // a term may have been agreed on meanwhile
     if (was_issued) // it takes nothing that was typed since: this one stays a draft
         return;
     named_invoice_ = named_invoice();
@@ -206,15 +208,12 @@ void EditedDocument::change_type_back(const PartyForms& parties)
 
 void EditedDocument::load_default_texts(const DocTexts& texts)
 {
-    const auto before = form_;
-    sales::load_default_texts(form_, texts, Texts::replace);
-    if (!former_type_)
-        return;
-    for_each_value(Owner::type, [&, &begun = former_type_->begun](auto member) {
-        if (before.*member != form_.*member)
-            begun.*member = form_.*member;
+    adjust_texts([&](EditorForm& form) {
+        sales::load_default_texts(form, texts, Texts::replace);
+        return true;
     });
-    former_type_->form.language = form_.language;
+    if (former_type_)
+        former_type_->form.language = form_.language;
 }
 
 bool EditedDocument::adjust_texts(const std::function<bool(EditorForm&)>& change)
@@ -224,7 +223,7 @@ bool EditedDocument::adjust_texts(const std::function<bool(EditorForm&)>& change
     const auto before = form_;
     const bool has_changed = change(form_);
     for_each_value(Owner::type, [&, &begun = former_type_->begun](auto member) {
-        if (before.*member == begun.*member)
+        if (before.*member != form_.*member)
             begun.*member = form_.*member;
     });
     return has_changed;

@@ -14,6 +14,7 @@
 #include "sales/form/counted_dates.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
+#include "sales/form/form_presets.h"
 #include "sales/form/snapshot_builder.h"
 #include "sales/parties/change/draft_parties.h"
 #include "sales/parties/change/outdated_parties.h"
@@ -77,11 +78,12 @@ std::string next_number(const SalesRepository& repository, const Series& all, co
 }
 
 // As many days after the document's date as the source had.
-std::string moved_on(const std::string& date, const std::string& source_date, int usual_days)
+void keep_days(EditorForm& form, const EditorForm& source, std::string EditorForm::*day)
 {
-    const auto from = parse_date(source_date), to = parse_date(date);
-    const auto days = from && to ? (std::chrono::sys_days(*to) - std::chrono::sys_days(*from)).count() : -1;
-    return to_iso(add_days(today(), days < 0 ? usual_days : static_cast<int>(days)));
+    using std::chrono::sys_days;
+    const auto from = parse_date(source.doc_date), to = parse_date(source.*day);
+    if (from && to && *to >= *from)
+        form.*day = to_iso(sys_days(today()) + (sys_days(*to) - sys_days(*from)));
 }
 
 Json build_draft(const database::SQLiteStore& store, const Json& source, const std::string& type,
@@ -98,12 +100,9 @@ Json build_draft(const database::SQLiteStore& store, const Json& source, const s
         form.invoice_variant = "STANDARD";
     form.doc_number = number;
     CountedDates dates(form);
-    const auto usual_days = store.get(settings::DUE_DAYS);
-    form.doc_date = to_iso(today());
-    if (type == DocumentType::INVOICE)
-        form.due_date = moved_on(former.form.due_date, former.form.doc_date, usual_days);
-    if (type == DocumentType::OFFER)
-        form.valid_until = moved_on(former.form.valid_until, former.form.doc_date, usual_days);
+    date_anew(form, true, store.get(settings::DUE_DAYS));
+    keep_days(form, former.form, &EditorForm::due_date);
+    keep_days(form, former.form, &EditorForm::valid_until);
     dates.follow(form); // its terms name these days, too
     take_present_parties(&store, form, load.parties);
 

@@ -34,6 +34,8 @@ TEST(DocumentMapping, SaysAboutPaymentWhatTheLetterSays)
          },
             "#SKONTO#TAGE=7#PROZENT=2.00#\nZahlbar innerhalb von 14 Tagen ohne Abzug.", "2026-03-16",
             "SEPA-Überweisung"},
+        {[](Form& form) { form.payment_terms_text = "#SKONTO#TAGE=7#PROZENT=2.00# Bitte #4711 angeben"; },
+            "#SKONTO#TAGE=7#PROZENT=2.00#\nBitte #4711 angeben", "2026-03-16", "SEPA-Überweisung"},
         {[](Form& form) { form.payment_method = "59 - SEPA-Lastschrift"; }, "Einzug am 16.03.2026",
             "2026-03-16", ""},
         {[](Form& form) {

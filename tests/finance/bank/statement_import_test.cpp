@@ -279,18 +279,16 @@ TEST_F(BankImport, KnowsPaymentsThatAreStoredWithTheUsersAccount)
     const std::pair<const char*, std::string> files[] = {
         {"own.csv", "Buchungstag;Betrag;Name;Verwendungszweck;IBAN\n31.01.2026;60;Kunde;RE-1;" + own + "\n"},
         {"both.csv",
-            "Buchungstag;Betrag;Name;Verwendungszweck;IBAN;IBAN "
-            "Zahlungsbeteiligter\n31.01.2026;60;Kunde;RE-1;"
+            "Buchungstag;Betrag;Name;Verwendungszweck;IBAN;IBAN Zahlungsbeteiligter\n"
+            "31.01.2026;60;Kunde;RE-1;"
                 + own + ";" + payer + "\n"},
         {"a.xml",
             "<Document><Stmt><Acct><Id><IBAN>" + own
-                + "</IBAN></Id></Acct><Ntry><Amt>60</Amt><BookgDt><Dt>2026-01-31</Dt></"
-                  "BookgDt><NtryDtls><TxDtls>"
-                  "<RltdPties><Dbtr><Nm>Kunde</Nm></Dbtr><DbtrAcct><Id><IBAN>"
+                + "</IBAN></Id></Acct><Ntry><Amt>60</Amt><BookgDt><Dt>2026-01-31</Dt></BookgDt>"
+                  "<NtryDtls><TxDtls><RltdPties><Dbtr><Nm>Kunde</Nm></Dbtr><DbtrAcct><Id><IBAN>"
                 + payer
-                + "</IBAN></Id></DbtrAcct></RltdPties><RmtInf><Ustrd>RE-1</Ustrd></RmtInf></TxDtls></"
-                  "NtryDtls>"
-                  "</Ntry></Stmt></Document>"},
+                + "</IBAN></Id></DbtrAcct></RltdPties><RmtInf><Ustrd>RE-1</Ustrd></RmtInf></TxDtls>"
+                  "</NtryDtls></Ntry></Stmt></Document>"},
     };
     for (const auto& [name, text] : files)
         EXPECT_EQ(import(name, text).reason, ImportReason::duplicate_only) << name;

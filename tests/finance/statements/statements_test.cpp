@@ -105,10 +105,9 @@ TEST(Camt053, SaysWhatIsWrongWithAFile)
 TEST(Camt053, TheHolderDoesNotPayFromHisOwnAccount)
 {
     const auto statement = read_camt053(
-        "<Document><Stmt><Acct><Id><IBAN>DE1</IBAN></Id></Acct><Ntry><Amt>5</"
-        "Amt><NtryDtls><TxDtls><RltdPties>"
-        "<Dbtr><Nm>Ich</Nm></Dbtr><DbtrAcct><Id><IBAN>DE1</IBAN></Id></DbtrAcct></RltdPties></TxDtls>"
-        "</NtryDtls></Ntry></Stmt></Document>");
+        "<Document><Stmt><Acct><Id><IBAN>DE1</IBAN></Id></Acct><Ntry><Amt>5</Amt><NtryDtls><TxDtls>"
+        "<RltdPties><Dbtr><Nm>Ich</Nm></Dbtr><DbtrAcct><Id><IBAN>DE1</IBAN></Id></DbtrAcct></RltdPties>"
+        "</TxDtls></NtryDtls></Ntry></Stmt></Document>");
     EXPECT_EQ(statement.entries.at(0).counterparty_name, "Ich");
     EXPECT_EQ(statement.entries[0].counterparty_iban, "");
 }
@@ -344,8 +343,7 @@ TEST(BankCsv, ReadsFilesThatNameNobody)
             "TRANSFER,Current,2026-01-30 23:59:59,2026-01-31 10:00:00,Strom,-40.00,0.20,EUR,COMPLETED,10\n"
             "CARD_PAYMENT,Current,2026-01-31 10:00:00,,Kauf,-5.00,0.00,EUR,RÜCKGÄNGIG,\n"
             "CARD_PAYMENT,Current,2026-01-31 10:00:00,2026-01-31 10:00:00,Kauf,-5.00,0.00,EUR,REVERTED,\n"
-            "TOPUP,Current,2026-02-01 10:00:00,2026-02-01T10:00:00Z,Kunde "
-            "Restsumme,119.00,0,EUR,COMPLETED,1\n"},
+            "TOPUP,Current,,2026-02-01T10:00:00Z,Kunde Restsumme,119.00,0,EUR,COMPLETED,1\n"},
     };
     for (const auto& [kind, text] : cases) {
         const auto statement = read_bank_csv(text);

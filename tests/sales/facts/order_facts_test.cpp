@@ -1,3 +1,4 @@
+#include "database/connection.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -85,6 +86,21 @@ TEST_F(OrderFacts, AnOrderIsBilledOnce)
         {{"invoice_variant", "CANCELLATION_INVOICE"}, {"preceding_number", "RE-1"}});
     store(cancellation, "ST-1");
     EXPECT_EQ(facts(next(order, "INVOICE", "RE-2")), "") << "in place of the one that was wrong";
+}
+
+TEST_F(OrderFacts, AnOrderIsBilledOnceHoweverMuchTheCustomerHasBoughtSince)
+{
+    const auto order = store(paper("OC"), "AB-1");
+    store(next(order, "INVOICE", "RE-1"), "RE-1");
+    store(paper("INVOICE"), "BAR-0");
+    auto db = database::open_connection(repository_.db_path(), database::Access::write);
+    db.exec("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 400)"
+            " INSERT INTO snapshots (snapshot_id, doc_type, doc_id, status, customer_name, customer_number,"
+            " date_issue, currency, gross_total, amount_due, variant, deducted, payload_json, updated_at)"
+            " SELECT i, doc_type, 'BAR-' || i, status, customer_name, customer_number, date_issue, currency,"
+            " gross_total, amount_due, variant, deducted, payload_json, updated_at"
+            " FROM snapshots, n WHERE doc_id = 'BAR-0'");
+    EXPECT_THAT(facts(next(order, "INVOICE", "RE-2")), HasSubstr("mit der Rechnung RE-1 schon berechnet"));
 }
 
 TEST_F(OrderFacts, AnOrderMayMeanEachVisit)

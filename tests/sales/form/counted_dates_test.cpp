@@ -92,6 +92,35 @@ TEST(CountedDates, FollowTheTermThatIsTypedIntoAnInvoice)
     EXPECT_EQ(due(offer, 0), in_days(19)) << "it speaks of the invoice to come";
 }
 
+TEST(CountedDates, AreTheUsualOnesAgainWithoutATerm)
+{
+    const auto without_term = [](EditorForm form, std::initializer_list<const char*> typed) {
+        CountedDates dates(form);
+        for (const auto* half_typed : typed) {
+            form.terms_payment_days = half_typed;
+            dates.follow(form);
+        }
+        return form.due_date;
+    };
+    EXPECT_EQ(without_term(invoice(0, 10), {"3", "30", "3", ""}), in_days(10));
+    auto saved = invoice(0, 30);
+    saved.terms_payment_days = "30";
+    EXPECT_EQ(without_term(saved, {"3", ""}), in_days(3)) << "nobody knows them";
+    saved.usual_due_days = 14;
+    EXPECT_EQ(without_term(saved, {"3", ""}), in_days(14));
+    auto undated = invoice(0, 14);
+    undated.due_date.clear();
+    EXPECT_EQ(without_term(undated, {"3", ""}), "");
+
+    auto form = invoice(0, 14);
+    CountedDates dates(form);
+    for (const auto& [terms, due] : {std::pair("Zahlbar innerhalb 7 Tagen ohne Abzug", 7), {"", 14}}) {
+        form.payment_terms_text = terms;
+        dates.take_terms(form);
+        EXPECT_EQ(form.due_date, in_days(due)) << "the one preset, then another";
+    }
+}
+
 TEST(CountedDates, AreNamedInTheTermsUntilSomebodyChangesThem)
 {
     const auto named_when_due_in = [](EditorForm form, int days) {

@@ -81,6 +81,26 @@ TEST_F(SeriesDrafting, TheDraftIsANewDocumentOfToday)
     EXPECT_THAT(list_at(stored, "prepayments"), SizeIs(0));
 }
 
+TEST_F(SeriesDrafting, IsDatedAsACopyWhereItsSourceNamesNoDay)
+{
+    store_.set_settings({{"due_days", "7"}});
+    const struct {
+        const char *type, *agreed, *place;
+        std::string day;
+    } cases[] = {{"INVOICE", "", "invoice.due_date", to_iso(add_days(today(), 7))},
+        {"INVOICE", "sofort", "invoice.due_date", ""},
+        {"OFFER", "", "offer.valid_until", to_iso(add_days(today(), 30))}};
+    for (const auto& [type, agreed, place, day] : cases) {
+        const auto id = fmt::format("{}-{}", type, agreed);
+        Json source = {{"doc_id", id}, {"meta", {{"doc_type", type}}},
+            {"doc", {{"document_date", "2026-03-12"}}}, {"terms", {{"payment", {{"days", agreed}}}}}};
+        repository_.save_document_snapshot(source, {.based_on = ""});
+        series_id_ = series_.upsert_series_template({{"source_doc_type", type}, {"source_doc_id", id}});
+        const auto stored = repository_.load_document(type, draft(DueCheck::waived).doc_id);
+        EXPECT_EQ(text_at(stored.value(), place), day) << id;
+    }
+}
+
 TEST_F(SeriesDrafting, EachPeriodIsBilledOnce)
 {
     ASSERT_TRUE(draft().created());

@@ -53,6 +53,7 @@ const Field FIELDS[] = {
     {"service_date", {"-3"}},
     {"service_period_end", {"-2"}},
     {"del_date", {"-4"}},
+    {"terms_payment_days", {"30", ""}},
     {"due_date", {"+60", "due_in_14_days"}},
     {"valid_until", {"+60", "valid_4_weeks"}},
     {"currency", {"EUR", "CHF"}},
@@ -83,6 +84,7 @@ const Field GOES_WITH[] = {
     {"customer", // they were his, and his country may be the reason for the tax
         {"preceding_number", "tax", "prepayment", "payment_means", "payment_mandate_id", "po_ref",
             "buyer_ref", "del_city"}},
+    {"terms_payment_days", {"due_date"}}, // says when to pay, too
     {"invoice_variant", {"tax", "prepayment"}}, // a cancellation has those of the invoice that it names
     {"preceding_number", {"tax", "prepayment"}},
 };
@@ -91,6 +93,7 @@ const Field GOES_WITH[] = {
 constexpr std::string_view MAY_DIFFER[] = {
     "/doc/document_id", // a stored one had a number before
     "/doc/valid_until", // an offer has its own
+    "/payment/due_date", // an offer shows none, an invoice has it at other places, too
     "/prepayments/0/currency", // as the money came
     "/texts/payment_text", // the letter says the same with the usual one and without
 };
@@ -327,6 +330,9 @@ TEST_F(ChangedDocument, SaysTheSameAsOneThatWasTypedAtOnce)
         {{}, {"doc_type", "OFFER"}},
         {{"doc_type", "OFFER"}, {"language", "en"}, {"doc_type", "INVOICE"}},
         {{"del_date", "-4"}, {"invoice_variant", "CORRECTION_INVOICE"}, {"preceding_number", "RE-1"}},
+        {{"terms_payment_days", "30"}, {"terms_payment_days", ""}},
+        {{"doc_type", "OFFER"}, {"terms_payment_days", "30"}, {"doc_type", "INVOICE"}},
+        {{"doc_type", "OC"}, {"doc_date", "+40"}, {"doc_type", "OFFER"}, {"doc_type", "INVOICE"}},
     };
     std::mt19937 random(qEnvironmentVariableIntValue("ORVEDO_RANDOM_SEED")); // 0: the same ones each time
     while (stories.size() < STORIES)
