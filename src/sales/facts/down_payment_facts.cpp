@@ -56,12 +56,19 @@ std::map<Place, Deducted> deducted_in_books(const InvoiceAmongOthers& all)
     const auto worths = read_invoice_worths(rows, received).invoices;
     for (auto& [chain, each] : deducted) {
         long long open = 0;
+        long long given_back = -each.credit; // before this invoice
         bool has_payment = false;
         for (const auto place : source.chains.members(chain)) {
             open += worths[place].open();
-            has_payment = has_payment || received.contains(rows[place].id);
+            if (const auto credit = source.credits.find(place); credit != source.credits.end())
+                given_back += credit->second;
+            if (const auto found = received.find(rows[place].id); found != received.end()) {
+                has_payment = true;
+                for (const auto& payment : found->second)
+                    given_back -= std::min(0LL, payment.cents);
+            }
         }
-        if (each.credit > 0 && open - each.credit <= 1) // nothing was before
+        if (each.credit > 0 && given_back > 0 && open - each.credit <= 1) // nothing was open before
             each.open_again = std::max(0LL, open);
         // Who cancels what was paid may have linked nothing.
         if (!has_payment && std::abs(all.sum_of(chain)) <= 1)

@@ -93,7 +93,7 @@ std::string owed_by_private_customer(const InvoiceAmongOthers& all)
 bool is_postage(const Json& charge)
 {
     const auto reason = to_lower(first_text(charge, {"reason", "reason_text"}));
-    return std::ranges::any_of(std::array{"versand", "porto", "fracht", "verpackung", "shipping"},
+    return std::ranges::any_of(std::array{"versand", "porto", "fracht", "shipping"},
         [&](const char* word) { return reason.find(word) != std::string::npos; });
 }
 

@@ -3,6 +3,7 @@
 #include "finance/incoming/receipt_changes.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "parties/same_contact.h"
 #include "sales/parties/party_records.h"
 #include "sales/parties/present_parties.h"
 #include "ui/contacts/contact_dialog.h"

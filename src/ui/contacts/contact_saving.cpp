@@ -2,11 +2,8 @@
 
 #include "database/store_sql.h"
 #include "einvoice/incoming/incoming_documents.h"
-#include "foundation/letters.h"
 #include "foundation/log.h"
-#include "foundation/text.h"
 
-#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::ui {
@@ -53,56 +50,6 @@ Record keep_changes_of_others(const std::optional<Record>& stored, const Record*
     return stored && before ? parties::changes_on(*stored, *before, typed, fields_of(typed)) : typed;
 }
 
-parties::PartyKey key_of(const Vendor& vendor)
-{
-    return {.number = trimmed(vendor.vendor_number),
-        .name = trimmed(vendor.name),
-        .email = trimmed(vendor.contact_email),
-        .phone = trimmed(vendor.contact_phone),
-        .vat_id = trimmed(vendor.vat_id)};
-}
-
-// Without the postcode, which may be completed.
-template <class Record>
-parties::PartyKey house_of(const Record& record)
-{
-    return {.address = join({record.street, record.house_no, record.city}, " ")};
-}
-
-// By which namesakes of one house are told apart.
-template <class Record>
-bool has_other_data(const Record& before, const Record& typed)
-{
-    constexpr std::string_view HIS_OWN[]
-        = {"department", "address_addition", "email", "phone", "contact_name", "contact_email",
-            "contact_phone", "vat_id", "tax_no", "global_id", "endpoint_id", "iban", "bank_iban"};
-    return std::ranges::any_of(fields_of(typed), [&](const auto& field) {
-        return std::ranges::find(HIS_OWN, field.name) != std::end(HIS_OWN)
-            && letters_and_digits(before.*field.member) != letters_and_digits(typed.*field.member);
-    });
-}
-
-template <class Record>
-std::optional<bool> is_same(const Record* before, const Record& typed)
-{
-    if (!before)
-        return false;
-    const auto was = key_of(*before), is = key_of(typed);
-    if (was.number == is.number)
-        return true;
-    const auto house = house_of(*before);
-    const bool has_name = equals_ignoring_case(was.name, is.name);
-    const bool lives_there = is_same_address(house, house_of(typed));
-    if (was.number.empty()) { // he gets his first, and may have moved
-        const int others
-            = !has_name + (!lives_there && !is_same_address(house, {})) + is_reached_otherwise(was, is);
-        return others < 2 ? std::optional(true) : std::nullopt;
-    }
-    if (!has_name || !lives_there)
-        return false;
-    return has_other_data(*before, typed) ? std::nullopt : std::optional(true);
-}
-
 // A failed look for duplicates keeps nobody from saving.
 template <class Look>
 std::vector<std::string> look_for_duplicates(Look look)
@@ -115,16 +62,6 @@ std::vector<std::string> look_for_duplicates(Look look)
     }
 }
 
-}
-
-std::optional<bool> is_same_contact(const Customer* before, const Customer& customer)
-{
-    return is_same(before, customer);
-}
-
-std::optional<bool> is_same_contact(const Vendor* before, const Vendor& vendor)
-{
-    return is_same(before, vendor);
 }
 
 std::string save_contact(const database::SQLiteStore& store, const Customer* before, const Customer& customer)

@@ -7,12 +7,6 @@
 // Storing what the contact dialogs return.
 namespace orvedo::ui {
 
-// Whether it is still the contact who was opened. With another number and another name or address he was the
-// pattern for the next one. Nothing where only the user knows: father and son, or two offices, may differ by
-// their telephones alone.
-std::optional<bool> is_same_contact(const parties::Customer* before, const parties::Customer& customer);
-std::optional<bool> is_same_contact(const parties::Vendor* before, const parties::Vendor& vendor);
-
 // The same contact before it was edited, none for a new one. The answer is empty when the contact is stored,
 // else it says whose number it is: nothing has changed then. What others have changed since `before` was read
 // stays.

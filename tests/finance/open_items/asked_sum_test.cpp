@@ -248,6 +248,20 @@ TEST_F(AskedSum, ACreditThatWasPaidOutIsNotDeductedWithoutAWord)
         }
 }
 
+TEST_F(AskedSum, ACreditIsDeductedWithoutAWordThoughItsInvoiceWasPaidALittleShort)
+{
+    issue("AR-1", 1000, "DOWN_PAYMENT");
+    pay("AR-1", 980);
+    issue("GS-1", 100, "CREDIT_NOTE", "AR-1");
+    auto form = test::simple_invoice();
+    test::prepay(form, "900", "AR-1");
+    test::prepay(form, "100", "GS-1");
+    for (auto& row : form.prepay_rows)
+        row.tax_rate = "0";
+    entered_ = form.prepay_rows;
+    EXPECT_EQ(facts(draft("SR-1", 5000, "FINAL_INVOICE")), "");
+}
+
 TEST_F(AskedSum, ADifferenceIsNotGivenBackTwiceWithoutAWord)
 {
     issue("RE-1", 1000);

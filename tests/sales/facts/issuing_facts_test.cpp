@@ -190,7 +190,8 @@ TEST_F(IssuingFacts, PostageAndDiscountsAreTaxedAsThePositions)
         for (const auto& [list, reason, fits] :
             {std::tuple(&EditorForm::allowances, "Treuerabatt", fits_discount),
                 {&EditorForm::charges, "Versandkosten", fits_postage},
-                {&EditorForm::charges, "Service", fits_service}}) {
+                {&EditorForm::charges, "Service", fits_service},
+                {&EditorForm::charges, "Geschenkverpackung", fits_service}}) {
             auto form = invoice("RE-1", 0);
             form.positions = {test::position("Ware", 1, 100, of_positions.first, of_positions.second)};
             auto item = test::item("amount", 10, "95", beside.first, beside.second);

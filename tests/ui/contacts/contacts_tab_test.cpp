@@ -145,17 +145,20 @@ TEST_F(Contacts, WhoIsTypedOverStaysUnlessItIsHimself)
             numbers.push_back(customer.customer_number + customer.phone);
         return join(numbers, " ");
     };
+    auto adler = customers.find_customer("K2").value();
+    adler.phone = "44";
+    customers.upsert_customer(adler);
     const char* QUESTION = "Geöffnet war „Adler“ (K2). Ist „Adler“ (K3) ein weiterer Kontakt";
     answer({fill_in({{"number", "K3"}, {"phone", "55"}}), reads(QUESTION, "message_cancel"), fill_in({}),
         reads(QUESTION)});
     open("K2");
-    EXPECT_EQ(numbers(), "K2 K355") << "the next one of that name";
+    EXPECT_EQ(numbers(), "K244 K355") << "the next one of that name";
     answer({fill_in({{"number", "K4"}, {"phone", "66"}}), reads("ein weiterer Kontakt", "message_no")});
     open("K3");
-    EXPECT_EQ(numbers(), "K2 K466") << "the same with other data";
-    answer({fill_in({{"number", "K5"}})});
+    EXPECT_EQ(numbers(), "K244 K466") << "the same with other data";
+    answer({fill_in({{"number", "K5"}, {"contact_name", "Eva Adler"}})});
     open("K4");
-    EXPECT_EQ(numbers(), "K2 K566") << "who was only renumbered";
+    EXPECT_EQ(numbers(), "K244 K566") << "who was only renumbered and completed";
     EXPECT_EQ(customers.list_customers().size(), 3u);
 }
 

@@ -456,7 +456,8 @@ TEST_F(MasterData, TheNextOfficeOfACityTakesNobodysPlace)
     EXPECT_EQ(customers.find_customer("K1").value_or(parties::Customer()).email, "schulamt@köln");
     EXPECT_EQ(customers.find_customer("K2")->email, "bauamt@köln");
 
-    type("customer_number", "K3"); // alone it is his new one
+    type("customer_number", "K3"); // it is his new one
+    type("buyer_phone", "0221 1");
     press("save_customer", {{"save"}, {"message_ok"}});
     EXPECT_EQ(customers.find_customer("K3")->email, "bauamt@köln");
     EXPECT_EQ(customers.list_customers().size(), 2u);

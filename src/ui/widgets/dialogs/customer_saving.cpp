@@ -1,7 +1,7 @@
 #include "ui/widgets/dialogs/customer_saving.h"
 
 #include "foundation/text.h"
-#include "parties/customers.h"
+#include "parties/same_contact.h"
 #include "sales/parties/party_records.h"
 #include "sales/parties/present_parties.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -54,13 +54,11 @@ bool is_another(const Customer& stored, const sales::PartyForms& forms)
         || (!typed.city.empty() && differ(typed.street + typed.house_no, stored.street + stored.house_no));
 }
 
-// Who types another number and more over a customer enters the next one. The number alone is his new one.
+// Who types another number and other data over a customer enters the next one.
 bool is_next(const sales::PartyForms& forms)
 {
-    auto shown = forms.filled_buyer.database;
-    const auto number = std::exchange(shown.customer_number, forms.buyer.customer_number);
-    return !trimmed(number).empty() && trimmed(number) != trimmed(forms.buyer.customer_number)
-        && forms.buyer != shown;
+    const auto& shown = forms.filled_buyer.database;
+    return !trimmed(shown.customer_number).empty() && parties::is_same_contact(&shown, forms.buyer) != true;
 }
 
 // False when the user cancels.
